@@ -29,7 +29,6 @@ async function openTitle() {
       progress: null,
       error: null,
       updatedAt: new Date().toISOString(),
-      count: 1,
     }),
   );
   await page.waitForSelector('h1');
@@ -51,10 +50,10 @@ const pressUndo = async () => {
   await page.keyboard.up('Control');
 };
 
-test('the start page shows the latest status, even if the clock was set back', async () => {
+test('the pages appear when the program is ready, and a late status does not hide them again', async () => {
   await page.waitForFunction(() => globalThis.program?.isAsked);
   const pageText = () => page.evaluate(() => document.body.textContent);
-  const at = (second: number) => `2026-01-01T00:00:0${second}Z`;
+  const updatedAt = new Date().toISOString();
   const progress = {
     totalNovels: 1,
     processedNovels: 0,
@@ -66,8 +65,7 @@ test('the start page shows the latest status, even if the clock was set back', a
     phase: 'reindexing' as const,
     progress,
     error: null,
-    updatedAt: at(9),
-    count: 2,
+    updatedAt,
   });
   await page.waitForFunction(() => document.body.textContent.includes('Indexing Mist'));
   expect(await page.$eval('[role=progressbar][aria-valuenow]', (bar) => bar.ariaValueNow)).toBe('43');
@@ -75,17 +73,14 @@ test('the start page shows the latest status, even if the clock was set back', a
     phase: 'ready' as const,
     progress: null,
     error: null,
-    // An earlier date with a higher count, as after the clock was set back.
-    updatedAt: at(1),
-    count: 3,
+    updatedAt,
   });
   await page.waitForSelector('nav');
   await page.evaluate((status) => program.answerStatus(status), {
     phase: 'booting' as const,
     progress: null,
     error: null,
-    updatedAt: at(5),
-    count: 1,
+    updatedAt,
   });
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(await pageText()).not.toContain('Rebuilding');

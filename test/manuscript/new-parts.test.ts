@@ -316,23 +316,6 @@ test('a double click adds one chapter, although the first click moves the button
   expect(titles).toEqual(['Untitled Chapter', 'Ferry', 'Weir']);
 });
 
-test('a click works even if its button moves away while it is pressed', async () => {
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Dawn.'));
-  await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  const button = await page.waitForSelector('.scene .outline-panel [aria-haspopup=menu]');
-  const place = async () => (await button!.boundingBox())!;
-  const { x, y, width, height } = await place();
-  await page.mouse.move(x + width / 2, y + height / 2);
-  await page.mouse.down();
-  const subtitle = 'Rain on the fields, on the river and on the roofs of the valley, all day and all night';
-  await call('scenes.update', sceneIds[0], { subtitle });
-  await eventually(async () => expect((await place()).y).toBeGreaterThan(y + height));
-  await page.mouse.up();
-  await page.waitForSelector('[role=menu]');
-  await page.keyboard.press('Escape');
-});
-
 test('letters typed for a new subtitle are not lost, even if it is stored late', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const [typed, goOn] = deferred();

@@ -22,7 +22,6 @@ export class StartupReindex {
     progress: null,
     error: null,
     updatedAt: new Date().toISOString(),
-    count: 0,
   };
   private rebuild: Promise<void> | undefined;
   private isWaiting = false;
@@ -83,8 +82,7 @@ export class StartupReindex {
   }
 
   private updateStatus(change: Partial<SearchIndexStatus>): void {
-    const count = this.status.count + 1;
-    this.status = { ...this.status, ...change, updatedAt: new Date().toISOString(), count };
+    this.status = { ...this.status, ...change, updatedAt: new Date().toISOString() };
     this.broadcast(channels.searchIndex.onStatus, this.status);
   }
 }

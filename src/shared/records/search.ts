@@ -19,8 +19,6 @@ export interface SearchIndexStatus {
   progress: SearchIndexProgress | null;
   error: string | null;
   updatedAt: string;
-  /** A counter that grows with every change. It orders the states even if the clock is set back. */
-  count: number;
 }
 
 // Find in the manuscript

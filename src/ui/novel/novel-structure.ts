@@ -26,9 +26,10 @@ export interface NovelStructure extends Novel {
 }
 
 const staleTime = 30_000;
+/** The record of a novel. React-admin would fill a key of its own, `getOne`, with older records from its lists. */
 export const novelQuery = (novelId?: string) =>
   queryOptions({
-    queryKey: ['novels', 'getOne', { id: novelId }],
+    queryKey: ['novels', 'open', { id: novelId }],
     queryFn: async () => (await bridge.novels.getOne(novelId!)).data,
     staleTime,
   });

@@ -43,7 +43,10 @@ export function useOpenRecord<Name extends keyof Records>(
       // Each field saves separately, and an older answer may arrive after a newer one.
       if (sent < counts.answered) return;
       counts.answered = sent;
-      client.setQueryData([name, 'getOne', { id: row.id }], row);
+      const queryKey = [name, 'getOne', { id: row.id }];
+      client.setQueryData(queryKey, row);
+      // A read that is under way may have begun before this save.
+      client.refetchQueries({ queryKey, exact: true, fetchStatus: 'fetching' });
     },
     [client, name],
   );

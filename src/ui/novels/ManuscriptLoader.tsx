@@ -1,16 +1,16 @@
 import { CircularProgress } from '@mui/material';
+import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { useGetOne } from 'react-admin';
 import { useParams } from 'react-router';
-import type { Novel } from '#shared/records/novels';
 import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { useLateNavigate } from '../kit/saving/UnsavedChangesGuard';
+import { novelQuery } from '../novel/novel-structure';
 import { prepareNovel } from './open-path';
 
 /** Opens the last position in a novel, for links that name only the novel. */
 export function ManuscriptLoader() {
   const { novelId } = useParams();
-  const { data: novel, isPending, error } = useGetOne<Novel>('novels', { id: novelId! });
+  const { data: novel, isPending, error } = useQuery(novelQuery(novelId));
   const navigate = useLateNavigate();
   useEffect(() => {
     if (!novel) return;

@@ -9,7 +9,6 @@ const booting: SearchIndexStatus = {
   progress: null,
   error: null,
   updatedAt: new Date().toISOString(),
-  count: 0,
 };
 
 const GateCard = part(() => import('./GateCard'), 'GateCard');
@@ -40,23 +39,15 @@ function useStartUpStatus() {
 
   useEffect(() => {
     const { searchIndex } = bridge;
-    let isListening = true;
-    // The answer to `getStatus` may be older than a status event that arrived before it.
     const take = (next: SearchIndexStatus) => {
-      if (!isListening) return;
-      setStatus((current) => (isNewer(next, current) ? next : current));
+      // The program stays ready. A late answer to `getStatus` must not close the gate again.
+      setStatus((current) => (current.phase === 'ready' ? current : next));
       if (next.phase !== 'failed') setIsRetrying(false);
     };
-    const unsubscribe = searchIndex.onStatus(take);
-    searchIndex.getStatus().then(take, (reason) => {
-      if (!isListening) return;
-      const failed = { ...booting, phase: 'failed' as const, error: messageOf(reason) };
-      setStatus((current) => (current === booting ? failed : current));
-    });
-    return () => {
-      isListening = false;
-      unsubscribe();
-    };
+    searchIndex
+      .getStatus()
+      .then(take, (reason) => take({ ...booting, phase: 'failed', error: messageOf(reason) }));
+    return searchIndex.onStatus(take);
   }, []);
 
   const retry = () => {
@@ -64,11 +55,6 @@ function useStartUpStatus() {
     bridge.searchIndex.retryStartupRebuild().catch(() => setIsRetrying(false));
   };
   return { status, isRetrying, retry };
-}
-
-function isNewer(next: SearchIndexStatus, current: SearchIndexStatus) {
-  if (current === booting) return true;
-  return current.phase !== 'ready' && next.count >= current.count;
 }
 
 /** Lets the window close at once before the program is ready, since nothing can be unsaved yet. */

@@ -11,8 +11,9 @@ interface DeferredContentProps {
 }
 
 /**
- * Renders its content a moment later than the field above it, so that this field takes keys at once. If a key or the
- * pointer leads from there into the content before that, the content is rendered first.
+ * Renders its content a moment later than the field above it, so that this field takes keys at once. A new codex entry
+ * shows its first letter three times as soon. If a key or the pointer leads from the field into the content before that,
+ * the content is rendered first.
  */
 export function DeferredContent({ height, isDeferred = true, children }: DeferredContentProps) {
   const isDue = useDeferredValue(true, !isDeferred);

@@ -7,20 +7,17 @@ import { AdminContext, useLocale } from 'react-admin';
 import { texts } from '../../i18n';
 import { darkTheme, lightTheme } from '../look/themes';
 import { dataProvider } from '../records/data-provider';
-import { keepNewestAnswers } from '../records/newest-answers';
 import { pageStore } from './page-store';
 
 /** The cache of the page's data. The program runs on this machine, so requests need no network and no retries. */
-export const queryClient = keepNewestAnswers(
-  new QueryClient({
-    defaultOptions: {
-      queries: { networkMode: 'always', retry: false },
-      mutations: { networkMode: 'always' },
-    },
-  }),
-);
+export const queryClient = new QueryClient({
+  defaultOptions: {
+    queries: { networkMode: 'always', retry: false },
+    mutations: { networkMode: 'always' },
+  },
+});
 
-// By default, a timer notifies components. Before it runs, a second answer may arrive and hide the first one.
+// By default, a timer notifies components. A change of the page would end before the records that contain it appear.
 notifyManager.setScheduler(queueMicrotask);
 
 /** Styles without vendor prefixes, which the browser of the program never needs. */

@@ -1,4 +1,4 @@
-import { clickMovedButton, isStrayClick, rememberPress } from './clicks';
+import { isStrayClick, rememberPress } from './clicks';
 import { holdComposition } from './composition';
 import { clickLater, isReplaying, isTaskRunning, leavePlace, typeLater, waitsForTyping } from './key-queue';
 import { beginHistoryNavigation } from './page-change';
@@ -73,7 +73,6 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     leavePlace();
   },
   mouseup(event) {
-    clickMovedButton(event);
     beginHistoryNavigation(event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined);
   },
   click(event) {

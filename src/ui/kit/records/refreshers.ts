@@ -141,5 +141,5 @@ function showsStructureOf(novelId: string, { queryKey }: Query): boolean {
     { id?: string; filter?: { novelId?: string } }?,
   ];
   if (resource === 'acts' && operation === 'getList') return params?.filter?.novelId === novelId;
-  return resource === 'novels' && operation === 'getOne' && params?.id === novelId;
+  return resource === 'novels' && operation === 'open' && params?.id === novelId;
 }

@@ -35,22 +35,10 @@ function useUpdates(): Updates {
 
   useEffect(() => {
     const { updates } = bridge;
-    let needsAnswer = true;
-    const take = (status: UpdateStatus) => {
-      needsAnswer = false;
-      setState((current) => withStatus(current, status));
-    };
-    const unsubscribe = updates.onStatus(take);
-    updates.getStatus().then(
-      // A status that was reported in the meantime is newer.
-      (status) => needsAnswer && take(status),
-      // The program reports the next status by itself.
-      () => {},
-    );
-    return () => {
-      needsAnswer = false;
-      unsubscribe();
-    };
+    const take = (status: UpdateStatus) => setState((current) => withStatus(current, status));
+    // After a failure, the program reports the next status by itself.
+    updates.getStatus().then(take, () => {});
+    return updates.onStatus(take);
   }, []);
 
   return useMemo(
