@@ -17,11 +17,11 @@ import {
   scenesToLoreEntries,
   loreEntriesToLoreFields as valuesTable,
 } from '../storage/schema';
-import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { LoreOutlines } from './lore-outlines';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 import type { EntitySearchIndexService } from './search/entity-index';
+import { showLinks } from './shown-links';
 import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 

@@ -8,10 +8,10 @@ import {
   scenesToLoreEntries,
 } from '../storage/schema';
 import { afterWriting } from '../storage/slices';
-import { showLinks } from './lore-entry-links';
 import type { LoreMentionService } from './lore-mentions';
 import { sceneTextReader } from './scene-text-reader';
 import type { NovelSearchIndexService } from './search/novel-index';
+import { showLinks } from './shown-links';
 
 /**
  * Hides and shows scenes together with their links and search documents. Mentions are too many to be rewritten each
@@ -54,11 +54,6 @@ export class SceneVisibility {
   show(connection: Connection, sceneIds: string[]): void {
     if (sceneIds.length === 0) return;
     showLinks(connection, { sceneIds });
-    connection
-      .update(scenesLabelsTable)
-      .set({ state: 'active' })
-      .where(inArray(scenesLabelsTable.sceneId, sceneIds))
-      .run();
     for (const id of sceneIds) afterWriting(`scene ${id}`, () => this.indexTexts(this.db, id));
   }
 

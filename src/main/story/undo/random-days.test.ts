@@ -81,6 +81,16 @@ function expectOrder({ sqlite }: DatabaseHandles) {
   expect(lost.raw().all(), 'out of reach').toEqual([]);
 }
 
+/** The records that the writer sees. */
+const visibleIds = ({ sqlite }: DatabaseHandles) =>
+  sqlite
+    .prepare(
+      `select id from acts where state = 'active' union all select id from chapters where state = 'active'
+      union all select id from scenes where state = 'active'`,
+    )
+    .pluck()
+    .all();
+
 async function lookThrough({ story }: ReturnType<typeof openRandomDay>) {
   await story.mentions.rescanNovel('novel');
   await story.novelSearchIndex.rebuildAllDocuments();
@@ -119,9 +129,12 @@ test.each(seeds)('undoing any entries of the history keeps the novel of day %i c
       const status = day.pick(['undo', 'undo', 'redo'] as const);
       const entries = day.story.undoHistory.list({ status, limit: 200 });
       if (entries.length) {
-        const { id, actionType } = day.pick(entries);
+        const { id, actionType, groupId } = day.pick(entries);
         day.done.push(`[${status} ${actionType}]`);
+        const before = visibleIds(handles);
         await day.story.undoHistory[status]({ id });
+        if (!groupId && !/create$|delete$|Mode$/.test(actionType))
+          expect(visibleIds(handles), actionType).toEqual(expect.arrayContaining(before));
         expectOrder(handles);
       }
       await work(day, day.below(3));

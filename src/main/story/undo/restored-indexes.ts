@@ -1,9 +1,9 @@
 import type { Database } from '../../storage/database';
 import { afterWriting } from '../../storage/slices';
-import { showLinks } from '../lore-entry-links';
 import type { LoreMentionService } from '../lore-mentions';
 import type { SceneVisibility } from '../scene-visibility';
 import type { EntitySearchIndexService } from '../search/entity-index';
+import { showLinks } from '../shown-links';
 import type { RowChange } from './row-changes';
 
 export interface IndexServices {
@@ -35,6 +35,8 @@ export function indexRestored(
     db,
     scenes.filter((id) => !visibleIds.includes(id)),
   );
+  // A label may return after its scenes.
+  showLinks(db, { sceneIds: idsOf(changed('scenes_labels')) });
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
     if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(db, id));
 

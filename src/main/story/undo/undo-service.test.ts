@@ -285,6 +285,38 @@ test('a redo skips links to records that are still undone', async () => {
   expect(story.labels.getOne(id)?.label).toBe('Draft');
 });
 
+test.each([
+  ['a label', 'scenes_labels', ['scene.delete', 'label.delete']],
+  ['a codex entry', 'scenes_to_lore_entries', ['scene.delete', 'lore.entry.delete']],
+  ['two codex entries', 'lore_entries_relations', ['lore.entry.delete', 'lore.entry.delete']],
+  ['a new label', 'scenes_labels', ['scene.label.assign', 'label.create']],
+  ['a new codex entry', 'scenes_to_lore_entries', ['scene.lore.assign', 'lore.entry.create']],
+])('the links of %s return with the second of both records, in either order', async (_, table, actions) => {
+  const { id: labelId } = story.labels.create({ label: 'Draft' });
+  const [ann, tom] = ['Ann', 'Tom'].map((name) => story.loreEntries.create({ novelId: 'novel', name }).id);
+  story.scenesToLabels.create({ sceneId: 'dawn', labelId });
+  story.scenesToLoreEntries.create({ sceneId: 'dawn', loreEntryId: ann! });
+  handles.sqlite.prepare('insert into lore_entries_relations values (?, ?, ?)').run(ann, tom, 'lore_entry');
+  const read = () => rows()[table];
+  const before = read();
+  const isDeletion = actions[0]!.endsWith('delete');
+  if (isDeletion) {
+    story.scenes.remove('dawn');
+    story.labels.remove(labelId);
+    for (const id of [ann, tom]) story.loreEntries.remove(id!);
+  } else while (await story.undoHistory.undo());
+  const direction = isDeletion ? 'undo' : 'redo';
+  const steps = story.undoHistory
+    .list({ status: direction, limit: 200 })
+    .filter(({ actionType }) => actions.includes(actionType));
+  expect(read()).toEqual([]);
+  for (const order of [steps, steps.toReversed()]) {
+    for (const { id } of order) await story.undoHistory[direction]({ id });
+    expect(read()).toEqual(before);
+    for (const { id } of steps.toReversed()) await story.undoHistory[isDeletion ? 'redo' : 'undo']({ id });
+  }
+});
+
 test('a restored scene is linked again to an archived entry when the entry becomes active', async () => {
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });
   story.scenesToLoreEntries.create({ sceneId: 'dawn', loreEntryId: id });

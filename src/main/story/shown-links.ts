@@ -1,8 +1,8 @@
 import { type AnyColumn, and, eq, exists, inArray } from 'drizzle-orm';
 import type { Connection } from '../storage/database';
-import { loreEntriesTable, scenesTable, scenesToLoreEntries } from '../storage/schema';
+import { loreEntriesTable, scenesLabelsTable, scenesTable, scenesToLoreEntries } from '../storage/schema';
 
-/** Shows the links between scenes and entries again after a scene or an entry was restored. Both must be active. */
+/** Shows the labels and linked entries of scenes again after a scene, a label or an entry was restored. */
 export function showLinks(
   connection: Connection,
   returned: { entryId: string } | { sceneIds: string[] },
@@ -12,6 +12,11 @@ export function showLinks(
     const condition = and(eq(table.id, id), eq(table.state, 'active'));
     return exists(connection.select().from(table).where(condition));
   };
+  if ('sceneIds' in returned) {
+    const { sceneId } = scenesLabelsTable;
+    const ofScenes = and(inArray(sceneId, returned.sceneIds), isActive(scenesTable, sceneId));
+    connection.update(scenesLabelsTable).set({ state: 'active' }).where(ofScenes).run();
+  }
   const links =
     'entryId' in returned ? eq(loreEntryId, returned.entryId) : inArray(sceneId, returned.sceneIds);
   connection
