@@ -103,7 +103,7 @@ export class ModelAvailabilityModel extends StoredForModels<ProviderModelAvailab
   enableFirstModel(connection: ProviderConnection): void {
     const models = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
     const { id: providerId } = connection;
-    const hasDefault = models.includes(defaultModelOf(connection, []) ?? '');
+    const hasDefault = models.includes(defaultModelOf(connection) ?? '');
     if (!models[0] || hasDefault || this.list(providerId).length > 0) return;
     this.store({ providerId, modelId: models[0] }, { enabled: true, proposed: true });
   }

@@ -13,7 +13,7 @@ const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
 };
 
 /** The settings that may hold the default model. The first one with a value counts. */
-export const MODEL_SETTING_KEYS: Record<ProviderKey, string[]> = {
+const MODEL_SETTING_KEYS: Record<ProviderKey, string[]> = {
   lmstudio: ['model'],
   ollama: ['model'],
   openai: ['defaultModel', 'model'],
@@ -53,7 +53,7 @@ export function describeMissingSetting(connection: Configured): string | null {
  */
 export function defaultModelOf(
   connection: Configured & Pick<ProviderConnection, 'modelsCache'>,
-  enabledModels: string[],
+  enabledModels: string[] = [],
 ): string | null {
   const { defaultSettings } = providerDefinitions[connection.providerKey];
   const keys = MODEL_SETTING_KEYS[connection.providerKey];

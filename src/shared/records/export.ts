@@ -1,6 +1,13 @@
 import { z } from 'zod';
 
-export const ExportFormat = z.enum(['docx', 'markdown', 'html']);
+/** The formats in which a novel can be exported. `story/export/novel-export.ts` has the function that writes each. */
+export const exportFormats = {
+  docx: { name: 'DOCX', extensions: ['docx'] },
+  markdown: { name: 'Markdown', extensions: ['md'] },
+  html: { name: 'HTML', extensions: ['html', 'htm'] },
+};
+const formatNames = Object.keys(exportFormats) as (keyof typeof exportFormats)[];
+export const ExportFormat = z.enum(formatNames);
 export type ExportFormat = z.infer<typeof ExportFormat>;
 
 export const NovelExportRequest = z.object({

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
+import { defaultModelOf } from '#shared/models/settings';
 import type { ProviderConnection } from '#shared/records/models';
 import {
   buildModelOptions,
-  connectionDefaultModelId,
   connectionsFingerprint,
   defaultModelOption,
   firstUsableModel,
@@ -82,7 +82,7 @@ test.each<[Partial<ProviderConnection>, string | null]>([
   [{ providerKey: 'openai', settings: { defaultModel: 'chosen' }, ...withModels(model('a')) }, 'chosen'],
   [{ providerKey: 'openai', settings: { defaultModel: 'gpt-4o-mini' }, ...withModels(model('a')) }, null],
 ])('the default model of %j is %s', (more, modelId) => {
-  expect(connectionDefaultModelId(connection('study', more))).toBe(modelId);
+  expect(defaultModelOf(connection('study', more))).toBe(modelId);
 });
 
 describe('the model that a request runs on', () => {
@@ -97,7 +97,6 @@ describe('the model that a request runs on', () => {
     promptDefaultOption: null,
     modelOptions,
     activeConnection: null,
-    providerDefaultModelId: null,
   };
   const ofPrompt = {
     ...modelOptions[0]!,
@@ -106,7 +105,7 @@ describe('the model that a request runs on', () => {
     connectionName: '',
     providerName: '',
   };
-  const active = { activeConnection: study, providerDefaultModelId: 'b' };
+  const active = { activeConnection: study };
   const preferredModel = { connectionId: 'study', modelId: 'a' };
 
   test.each<[string, Partial<ModelChoice>, string, string]>([
@@ -118,7 +117,7 @@ describe('the model that a request runs on', () => {
     ],
     ['the prompt’s own', { ...active, promptDefaultOption: ofPrompt }, 'gone:x', 'gone'],
     ['the connection’s default', active, 'study:b', 'study (Ollama)'],
-    ['the connection’s first', { activeConnection: study }, 'study:a', 'study (Ollama)'],
+    ['the connection’s first', { activeConnection: { ...study, settings: {} } }, 'study:a', 'study (Ollama)'],
     ['the first of all', {}, 'attic:a', 'attic (Ollama)'],
   ])('is %s', (_, choice, key, provider) => {
     const { modelConfig, providerLabel } = resolveModelOption({ ...nothing, ...choice });

@@ -1,6 +1,6 @@
 import { providerDefinitions } from '#shared/models/providers';
 import { resolveReasoningOptions } from '#shared/models/reasoning';
-import { defaultModelOf, MODEL_SETTING_KEYS, missingSettingOf } from '#shared/models/settings';
+import { defaultModelOf, missingSettingOf } from '#shared/models/settings';
 import { resolveModelTraits } from '#shared/models/traits';
 import type {
   ModelConfig,
@@ -43,21 +43,6 @@ export function toAvailabilityMap(availability: Availability): ByModel<boolean> 
   );
 }
 
-/** The default model of a connection. A preset one does not count if the service does not list it. */
-export function connectionDefaultModelId(connection?: ProviderConnection | null): string | null {
-  if (!connection) return null;
-  const { providerKey, settings, modelsCache } = connection;
-  const presets = providerDefinitions[providerKey]?.defaultSettings;
-  const sources = [settings, presets];
-  const named = (MODEL_SETTING_KEYS[providerKey] ?? []).flatMap((key) =>
-    sources.map((source) => source?.[key]?.trim()),
-  );
-  const modelId = named.find(Boolean) ?? null;
-  const listed = modelsCache?.chat ?? [];
-  const isMissing = listed.length > 0 && !listed.some(({ id }) => id === modelId);
-  return isMissing && Object.values(presets ?? {}).includes(modelId ?? '') ? null : modelId;
-}
-
 const providerNameOf = ({ providerKey }: ProviderConnection) =>
   providerDefinitions[providerKey]?.displayName ?? providerKey;
 
@@ -73,7 +58,7 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
   const options = new Map<string, ModelOption>();
   for (const connection of enabledConnections) {
     const cached = connection.modelsCache?.chat ?? [];
-    const defaultId = connectionDefaultModelId(connection);
+    const defaultId = defaultModelOf(connection);
     const isOffered = ({ id }: ProviderModel) =>
       id === defaultId || availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })];
     const offeredModels = cached.filter(isOffered);
@@ -154,17 +139,17 @@ export interface ModelChoice {
   modelOptions: ModelOption[];
   /** The connection of the chosen model, or else of the prompt's one, or else any. */
   activeConnection: ProviderConnection | null;
-  providerDefaultModelId: string | null;
 }
 
 /** Finds the model for a request, and the labels that its job shows. */
-export function resolveModelOption(choice: ModelChoice) {
-  const { preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId } =
-    choice;
-  const providerDefault =
-    activeConnection && providerDefaultModelId
-      ? { connectionId: activeConnection.id, modelId: providerDefaultModelId }
-      : null;
+export function resolveModelOption({
+  preferredModel,
+  promptDefaultOption,
+  modelOptions,
+  activeConnection,
+}: ModelChoice) {
+  const defaultId = activeConnection && defaultModelOf(activeConnection);
+  const providerDefault = defaultId ? { connectionId: activeConnection.id, modelId: defaultId } : null;
   const modelOption = preferredModel
     ? findModelOption(modelOptions, preferredModel)
     : (promptDefaultOption ??
@@ -200,7 +185,7 @@ export function isModelUsable(
   const { connectionId, modelId } = selection ?? {};
   const connection = connections.find(({ id }) => id === connectionId);
   if (!connectionId || !modelId || !connection?.enabled) return false;
-  if (modelId === connectionDefaultModelId(connection)) return true;
+  if (modelId === defaultModelOf(connection)) return true;
   return toAvailabilityMap(availability)[modelOptionKey({ connectionId, modelId })] ?? false;
 }
 
@@ -214,7 +199,7 @@ export function firstUsableModel({
   const availabilityMap = toAvailabilityMap(availability);
   for (const connection of connections.filter(({ enabled }) => enabled)) {
     const choiceOf = (modelId: string) => ({ connectionId: connection.id, modelId });
-    const defaultId = connectionDefaultModelId(connection);
+    const defaultId = defaultModelOf(connection);
     if (defaultId) return choiceOf(defaultId);
     const model = connection.modelsCache?.chat.find(
       ({ id }) => availabilityMap[modelOptionKey(choiceOf(id))],

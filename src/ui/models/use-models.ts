@@ -79,11 +79,10 @@ export function useModels() {
 
 /** Calls `resolveModelOption` only when a part of the choice has changed. */
 export function useResolvedModelOption(choice: ModelChoice) {
-  const { preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId } =
-    choice;
+  const { preferredModel, promptDefaultOption, modelOptions, activeConnection } = choice;
   // biome-ignore lint/correctness/useExhaustiveDependencies: `choice` is a new object on every render
   return useMemo(
     () => resolveModelOption(choice),
-    [preferredModel, promptDefaultOption, modelOptions, activeConnection, providerDefaultModelId],
+    [preferredModel, promptDefaultOption, modelOptions, activeConnection],
   );
 }

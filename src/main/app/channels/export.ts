@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from '#host';
 import * as channels from '#shared/channels/index';
-import { type ExportFormat, LoreExportRequest, NovelExportRequest } from '#shared/records/export';
+import { exportFormats, LoreExportRequest, NovelExportRequest } from '#shared/records/export';
 import { logger } from '../../storage/logging';
 import { buildFileName, type PreparedExport } from '../../story/export/novel-export';
 import { describeFileError } from '../error-messages';
@@ -13,12 +13,6 @@ import { serveSaveDialog } from '../save-dialog';
 import type { Services } from '../services';
 
 const log = logger.child('MAIN');
-
-const FILE_TYPES: Record<ExportFormat, { name: string; extensions: string[] }> = {
-  docx: { name: 'DOCX', extensions: ['docx'] },
-  markdown: { name: 'Markdown', extensions: ['md'] },
-  html: { name: 'HTML', extensions: ['html', 'htm'] },
-};
 
 export function registerExport(router: Router, { novelExport, desktop, isScripted }: Services): void {
   const askerFor = serveSaveDialog(router);
@@ -30,7 +24,7 @@ export function registerExport(router: Router, { novelExport, desktop, isScripte
     path?: string,
   ) => {
     if (isScripted) return path ?? join(tmpdir(), suggestedFileName);
-    const question = { title, fileName: suggestedFileName, kind: FILE_TYPES[format] };
+    const question = { title, fileName: suggestedFileName, kind: exportFormats[format] };
     return desktop.askWhereToSave(question, askerFor(page));
   };
 

@@ -136,7 +136,8 @@ describe('exporting a novel', () => {
     expect(xml).toContain('w:ascii="Roboto Serif"');
   });
 
-  it('refuses a missing novel and an empty selection', async () => {
+  it('refuses a missing novel, an empty selection and an unknown format', async () => {
+    expect(() => prepare({ format: 'pdf' as 'docx' })).toThrow('Invalid option');
     await expect(prepare({ novelId: 'x' })).rejects.toThrow('Novel not found.');
     await expect(prepare({ sceneIds: ['s4'] })).rejects.toThrow('Select at least one scene to export.');
   });

@@ -1,6 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { docToPlainText, withWrittenDividers } from '#shared/documents/index';
-import type { ExportFormat } from '#shared/records/export';
+import { type ExportFormat, exportFormats } from '#shared/records/export';
 import type { StructureMode } from '#shared/records/novels';
 import type { NovelFormatSettings } from '#shared/records/preferences';
 import { positionToNumber } from '#shared/scene-labels';
@@ -46,7 +46,10 @@ const wordsOfLanguages: Record<string, typeof english> = {
   uk: { act: 'Акт', chapter: 'Розділ', scene: 'Сцена' },
 };
 
-const EXTENSIONS: Record<ExportFormat, string> = { docx: 'docx', markdown: 'md', html: 'html' };
+const writers: Record<
+  ExportFormat,
+  (blocks: ExportBlock[], settings: NovelFormatSettings | null) => string | Promise<Buffer>
+> = { docx: renderDocx, markdown: renderMarkdown, html: renderHtml };
 
 /** Exports a novel, or some of its scenes, to a file. */
 export class NovelExportService {
@@ -73,18 +76,13 @@ export class NovelExportService {
       before = scene;
     });
 
+    const { format } = options;
+    const settings = this.preferences.getForNovel(novel.id)?.formatSettings ?? null;
     return {
-      content: await this.render(blocks, options),
-      suggestedFileName: `${buildFileName(heading)}.${EXTENSIONS[options.format]}`,
-      format: options.format,
+      content: await writers[format](blocks, settings as NovelFormatSettings | null),
+      suggestedFileName: `${buildFileName(heading)}.${exportFormats[format].extensions[0]}`,
+      format,
     };
-  }
-
-  private async render(blocks: ExportBlock[], { format, novelId }: ExportOptions): Promise<string | Buffer> {
-    if (format === 'markdown') return renderMarkdown(blocks);
-    if (format === 'html') return renderHtml(blocks);
-    const settings = this.preferences.getForNovel(novelId)?.formatSettings ?? null;
-    return renderDocx(blocks, settings as NovelFormatSettings | null);
   }
 
   private scenesInOrder({ novelId, sceneIds }: ExportOptions): SceneInOrder[] {

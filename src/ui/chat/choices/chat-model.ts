@@ -1,8 +1,8 @@
 import { resolveReasoningOptions } from '#shared/models/reasoning';
+import { defaultModelOf } from '#shared/models/settings';
 import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 import {
-  connectionDefaultModelId,
   connectionLabel,
   firstConnectionOption,
   firstUsableModel,
@@ -34,7 +34,7 @@ export function chooseChatModel(
   const promptDefaultOption = promptModelOptions[0] ?? null;
 
   const firstConnection = connections[0] ?? null;
-  const providerDefaultModelId = connectionDefaultModelId(firstConnection);
+  const providerDefaultModelId = firstConnection && defaultModelOf(firstConnection);
   const preferredOption = modelOptions.find(({ key }) => key === selectedModelKey);
   const preferredName = preferredOption?.modelName ?? preferredModel?.modelId;
   const connectionId = (preferredModel ?? promptDefaultOption)?.connectionId;
@@ -44,7 +44,6 @@ export function chooseChatModel(
     promptDefaultOption,
     modelOptions,
     activeConnection,
-    providerDefaultModelId,
   });
   const providerDefaultLabel =
     firstConnection &&

@@ -6,7 +6,6 @@ import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import {
-  connectionDefaultModelId,
   connectionLabel,
   defaultModelOption,
   findModelOption,
@@ -61,7 +60,6 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
     promptDefaultOption: defaultOption,
     modelOptions,
     activeConnection,
-    providerDefaultModelId: connectionDefaultModelId(activeConnection),
   });
 
   const { modelOption, modelConfig } = resolved;

@@ -12,7 +12,7 @@ import {
   Typography,
 } from '@mui/material';
 import { type ReactNode, useId, useMemo, useState } from 'react';
-import type { NovelExportRequest } from '#shared/records/export';
+import { type ExportFormat, exportFormats, type NovelExportRequest } from '#shared/records/export';
 import { LABEL_COLORS } from '#shared/records/labels';
 import { useTexts } from '../../../i18n/use-texts';
 import { ColorSwatch } from '../../../kit/look/ColorSwatch';
@@ -40,8 +40,9 @@ const defaultLayout: Layout = {
   sceneDivider: 'asterisks',
 };
 
-const formats = { docx: 'docx', markdown: 'markdown', html: 'html' };
-const dividers = { asterisks: 'asterisksDivider', headings: 'headingsDivider', none: 'noDivider' };
+const formats = Object.entries(exportFormats).map(
+  ([format, { name, extensions }]) => [format as ExportFormat, `${name} (.${extensions[0]})`] as const,
+);
 
 /** The settings for exporting a novel as a file. */
 export function NovelExportSettings() {
@@ -89,7 +90,11 @@ export function NovelExportSettings() {
         />
         <OneOf
           title={text('sceneDivider')}
-          options={dividers}
+          options={[
+            ['asterisks', text('asterisksDivider')],
+            ['headings', text('headingsDivider')],
+            ['none', text('noDivider')],
+          ]}
           value={layout.sceneDivider}
           onChange={(sceneDivider) => change({ sceneDivider })}
         />
@@ -259,23 +264,22 @@ const Option = ({ label, isOn, isDisabled, onChange }: OptionProps) => (
 
 interface OneOfProps<Value extends string> {
   title: string;
-  /** The translation key of each option. */
-  options: Record<Value, string>;
+  /** Each value with its label. */
+  options: (readonly [Value, string])[];
   value: Value;
   onChange: (value: Value) => void;
 }
 
 function OneOf<Value extends string>({ title, options, value, onChange }: OneOfProps<Value>) {
-  const text = useTexts('novels.settings.export');
   return (
     <Group title={title}>
       <RadioGroup aria-label={title} value={value} onChange={(_, chosen) => onChange(chosen as Value)}>
-        {Object.entries<string>(options).map(([option, name]) => (
+        {options.map(([option, label]) => (
           <FormControlLabel
             key={option}
             value={option}
             control={<Radio size="small" />}
-            label={text(name)}
+            label={label}
             slotProps={{ typography: { variant: 'body2' } }}
           />
         ))}

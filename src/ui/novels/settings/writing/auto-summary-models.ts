@@ -1,5 +1,6 @@
+import { defaultModelOf } from '#shared/models/settings';
 import type { ModelConfig, ProviderConnection } from '#shared/records/models';
-import { type ByModel, connectionDefaultModelId, modelOptionKey } from '../../../models/model-options';
+import { type ByModel, modelOptionKey } from '../../../models/model-options';
 
 export interface AutoSummaryModel extends ModelConfig {
   key: string;
@@ -37,7 +38,7 @@ export function autoSummaryModels({ connections, availabilityMap }: Known): Auto
       const cached = (connection.modelsCache?.chat ?? [])
         .map(({ id, name }) => ({ id: id.trim(), name: name?.trim() || id.trim() }))
         .filter(({ id }) => id);
-      const named = connectionDefaultModelId(connection);
+      const named = defaultModelOf(connection);
       const defaultModel = named ? { id: named, name: named } : cached[0];
       const others = cached.filter(
         ({ id }) =>
