@@ -16,9 +16,9 @@ const buttonsByName = {
   'New in the notes': ['aside [aria-label="Create new note"]'],
   'New Scene': ['.add-buttons button ::-p-text(New Scene)'],
   'New Chapter': ['.add-buttons button ::-p-text(New Chapter)'],
-  'New in the codex': ['aside [aria-label="Create new lore entry"]', '[role=menuitem] ::-p-text(Character)'],
+  'New in the lore': ['aside [aria-label="Create new lore entry"]', '[role=menuitem] ::-p-text(Character)'],
 };
-const tabs: Record<string, string> = { 'New in the codex': 'Lore Book', 'New in the notes': 'Note Book' };
+const tabs: Record<string, string> = { 'New in the lore': 'Lore Book', 'New in the notes': 'Note Book' };
 
 /** Measures the time from the click that creates a record until a letter typed right after it is visible there. */
 export async function measureCreation(): Promise<Measurement[]> {
@@ -39,7 +39,7 @@ export async function measureCreation(): Promise<Measurement[]> {
       const nextKeys: number[] = [];
       for (let round = 0; round < rounds; round += 1) {
         times.push(await create(page, buttons));
-        if (name === 'New in the codex') nextKeys.push(await longestKey(page));
+        if (name === 'New in the lore') nextKeys.push(await longestKey(page));
       }
       measurements.push({
         name: `click on ${name} until a letter stands there`,
@@ -48,7 +48,7 @@ export async function measureCreation(): Promise<Measurement[]> {
       });
       if (nextKeys.length)
         measurements.push({
-          name: 'longest key of the name of a new codex entry',
+          name: 'longest key of the name of a new lore entry',
           takes: median(nextKeys),
           limit: 50,
         });

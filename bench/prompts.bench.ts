@@ -20,7 +20,7 @@ const greedy = [
   '{firstWords(without(novel.fullText, "the"), 9)} {chapter.summary(novel.fullText)} {chapter.title(act)}',
 ];
 
-/** Measures prompts that use a long novel with summaries and a complete codex. */
+/** Measures prompts that use a long novel with summaries and complete lore. */
 export async function measurePrompts(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-bench-'));
   storeLongNovel(folder);

@@ -201,7 +201,7 @@ const textsOfNovel = {
       open: () => textOfCard('Note Book', id),
     };
   },
-  async 'codex entry'(novelId: string, content: object) {
+  async 'lore entry'(novelId: string, content: object) {
     const values = { novelId, name: 'Ann', type: 'character', description: JSON.stringify(content) };
     const { id } = await call<LoreEntry>('loreEntries.create', values);
     return {

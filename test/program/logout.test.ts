@@ -69,7 +69,7 @@ test('text typed right before a logout is saved and can be undone', async () => 
   await next.stop();
 });
 
-test('text typed in the codex right before a logout is saved', async () => {
+test('text typed in the lore right before a logout is saved', async () => {
   const started = await startForTest({ scripted: false, dataDir });
   const { page, call } = started;
   const { data: novel } = (await call('novels.create', { title: 'The Ferry' })) as { data: { id: string } };

@@ -149,7 +149,7 @@ describe('the position in a long manuscript', () => {
     expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
   });
 
-  test('has the whole codex beside it although the page opens with the first cards', async () => {
+  test('has the whole lore beside it although the page opens with the first cards', async () => {
     const page = await open('all');
     await page.waitForFunction(
       (count) => document.querySelectorAll('.lore-card').length === count,
@@ -158,7 +158,7 @@ describe('the position in a long manuscript', () => {
     );
   });
 
-  test('can change without loading the codex again', async () => {
+  test('can change without loading the lore again', async () => {
     const page = await open('all');
     await isRead(page);
     const line = vi.spyOn(running!.program.router, 'handleRequest');

@@ -16,7 +16,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
   insertSmallNovel(db, { dawn: 'Ann rows.', noon: 'Tom waits.', dusk: 'Rain.', night: 'Ann sleeps.' });
   let story = buildStory(handles);
   let { chatTools } = buildChatTools(db, story);
-  fillCodex(handles, story);
+  fillLore(handles, story);
 
   const done: string[] = [];
   let count = 0;
@@ -125,7 +125,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     note: on(notes, (id) => story.notes.update(id, { name: word(), content: paragraph(word()) })),
     removeNote: on(notes, (id) => story.notes.remove(id)),
   };
-  const codex: Record<string, Work> = {
+  const lore: Record<string, Work> = {
     newEntry: () => story.loreEntries.create({ novelId: 'novel', name: word(), description: word() }),
     entry: on(entries, (id) => story.loreEntries.update(id, { name: word(), tags: [word()] })),
     detail: on(entries, (id) =>
@@ -252,7 +252,7 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
     }
   };
 
-  const kinds = [structure, structure, texts, codex, otherRecords];
+  const kinds = [structure, structure, texts, lore, otherRecords];
   return {
     done,
     below,
@@ -275,8 +275,8 @@ export function openRandomDay(handles: DatabaseHandles, seed: number) {
   };
 }
 
-/** Creates the initial codex, without steps in the undo history. */
-function fillCodex({ sqlite }: DatabaseHandles, story: ReturnType<typeof buildStory>): void {
+/** Creates the initial lore, without steps in the undo history. */
+function fillLore({ sqlite }: DatabaseHandles, story: ReturnType<typeof buildStory>): void {
   const silent = { skipUndo: true };
   const [ann, tom] = ['Ann', 'Tom'].map(
     (name) => story.loreEntries.create({ novelId: 'novel', name }, silent).id,

@@ -95,7 +95,7 @@ test('no request of a day of writing has a word that is kept from the AI', async
     await page.locator(`aside [role=tab][aria-label="${tab}"]`).click();
     await page.locator(`[data-stop="${id}"]`).click();
     await page.locator('[role=dialog] .ProseMirror ::-p-text(It was Ann.)').click({ count: 3 });
-    // In the codex, this opens the toolbar.
+    // In the lore, this opens the toolbar.
     await page.keyboard.down('Alt');
     await page.keyboard.press('F10');
     await page.keyboard.up('Alt');

@@ -58,12 +58,12 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
-  const codexServices = { undoLog, mentions, searchIndex: entitySearchIndex };
-  const loreEntries = new LoreEntriesModel(db, codexServices);
+  const loreServices = { undoLog, mentions, searchIndex: entitySearchIndex };
+  const loreEntries = new LoreEntriesModel(db, loreServices);
   const loreMatches = new LoreMatchesModel(db);
-  const loreFields = new LoreFieldsModel(db, codexServices);
+  const loreFields = new LoreFieldsModel(db, loreServices);
   const loreFieldSelectOptions = new LoreFieldSelectOptionsModel(db, undoLog);
-  const notes = new NotesModel(db, codexServices);
+  const notes = new NotesModel(db, loreServices);
 
   return {
     novelSearchIndex,

@@ -4,7 +4,7 @@ import { Story } from '../prompts/views/story';
 import { memoizeMembers } from '../prompts/views/story-object';
 import { StoryViews } from '../prompts/views/story-views';
 import type { Connection } from '../storage/database';
-import type { Audience } from '../story/codex-for-ai';
+import type { Audience } from '../story/lore-for-ai';
 
 /**
  * The variables of a chat prompt: the novel and its point of view, but no scene. The story is only read when the prompt

@@ -67,7 +67,7 @@ const ofField = {
   fieldKind: 'custom_text',
 } as const;
 
-test('a note or a codex text takes the place of the scene, without a chapter, an act or neighbours', async () => {
+test('a note or a lore text takes the place of the scene, without a chapter, an act or neighbours', async () => {
   const note = contexts.fetchTextEnhancementContext({ ...rewrite, targetType: 'note', noteId: 'note' });
   const around =
     '{act}{act.title}{act.summary}{chapter.id}{chapter.title}{chapter.fullText}{scene.act}{scene.previous}{storySoFar}{storyToCome}{pov.character}';

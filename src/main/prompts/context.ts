@@ -17,7 +17,7 @@ import type { StandaloneText } from './views/story';
 /** The subject of one request. The story around it is read when the prompt is rendered. */
 export interface PromptContext {
   novelId: string;
-  /** A scene of the novel, or a note or codex text that takes its place. */
+  /** A scene of the novel, or a note or lore text that takes its place. */
   scene: { id: string } | StandaloneText;
   /** The writer's instruction, or the text to rewrite. */
   message: string;

@@ -3,7 +3,7 @@ import { inputKeyOf } from '#shared/prompts/input-keys';
 import { type ReadyValue, TemplateObject, type TemplateValue } from '#shared/prompts/language/index';
 import type { PromptInput } from '#shared/records/prompts';
 import type { Connection } from '../storage/database';
-import type { Audience } from '../story/codex-for-ai';
+import type { Audience } from '../story/lore-for-ai';
 import type { PromptContext } from './context';
 import { resolveInputValues } from './input-values';
 import { readSelection } from './views/selection';

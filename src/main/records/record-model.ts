@@ -19,7 +19,7 @@ export interface RecordKind<Item> extends ListRules {
 
 /** Lists and reads the records of one kind. Damaged ones are left out of lists. */
 export abstract class RecordModel<Item extends { id: string }, Row extends object, Filter = unknown> {
-  /** Called before a note or a codex entry is deleted, so that the last typed words are saved and can be restored. */
+  /** Called before a note or a lore entry is deleted, so that the last typed words are saved and can be restored. */
   beforeRemoval = (_id: string) => {};
   /** The rows from which records are read. */
   protected readonly rows = prepared((_, ids: Value<string[]>) =>

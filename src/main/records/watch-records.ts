@@ -11,7 +11,7 @@ export interface RecordChange {
     | 'lore_entry'
     | 'lore_field'
     | 'lore_field_option'
-    /** The mentions of a codex entry in texts. The id is that of the entry. */
+    /** The mentions of a lore entry in texts. The id is that of the entry. */
     | 'lore_match'
     | 'prompt'
     | 'check_settings'
@@ -50,7 +50,7 @@ const ofScene = (row: string) =>
   `select scenes.id, novel_id, null from ${sceneJoins} where scenes.id = ${row}.scene_id`;
 const ofEntry = (row: string) =>
   `select id, novel_id, series_id from lore_entries where id = ${row}.lore_entry_id`;
-const ofCodex = (row: string) => `select ${row}.id, ${row}.novel_id, ${row}.series_id`;
+const ofLore = (row: string) => `select ${row}.id, ${row}.novel_id, ${row}.series_id`;
 
 const ofPrompts = (id: string) => `select ${id}, null, null`;
 const ofConnection = (row: string) =>
@@ -81,9 +81,9 @@ const watchedTables: WatchedTable[] = [
     on: ['update'],
   },
   { table: 'notes', record: 'note', ids: (row) => `select ${row}.id, ${row}.novel_id, null` },
-  { table: 'lore_entries', record: 'lore_entry', ids: ofCodex },
+  { table: 'lore_entries', record: 'lore_entry', ids: ofLore },
   { table: 'lore_entries_to_lore_fields', record: 'lore_entry', isPart: true, ids: ofEntry },
-  { table: 'lore_fields', record: 'lore_field', ids: ofCodex },
+  { table: 'lore_fields', record: 'lore_field', ids: ofLore },
   {
     table: 'lore_field_select_options',
     record: 'lore_field_option',

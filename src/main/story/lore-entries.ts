@@ -47,7 +47,7 @@ interface Collaborators {
   searchIndex: EntitySearchIndexService;
 }
 
-/** The entries of the codex, such as characters, places and objects. */
+/** The entries of the lore, such as characters, places and objects. */
 export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilter> {
   private readonly outlines = new LoreOutlines();
 

@@ -19,7 +19,7 @@ export type OptionRow = typeof optionsTable.$inferSelect;
 const active = eq(optionsTable.state, 'active');
 export const optionOrder = [asc(optionsTable.position), asc(optionsTable.createdAt), asc(optionsTable.id)];
 
-/** The options of the codex's dropdown fields. Removed options are archived, since entries may still use them. */
+/** The options of the lore's dropdown fields. Removed options are archived, since entries may still use them. */
 export class LoreFieldSelectOptionsModel extends RecordModel<
   LoreFieldSelectOption,
   OptionRow,

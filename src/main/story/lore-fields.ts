@@ -27,7 +27,7 @@ interface Collaborators {
   searchIndex: EntitySearchIndexService;
 }
 
-/** The custom fields of the codex. Removed fields are archived, so that the entries keep their values. */
+/** The custom fields of the lore. Removed fields are archived, so that the entries keep their values. */
 export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter> {
   constructor(
     db: Database,

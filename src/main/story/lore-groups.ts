@@ -5,7 +5,7 @@ import type { Database } from '../storage/database';
 import { loreGroupsTable } from '../storage/schema';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
 
-/** The groups of the codex, each with a name and a colour. */
+/** The groups of the lore, each with a name and a colour. */
 export class LoreGroupsModel extends RecordModel<LoreGroup, object, LoreFilter> {
   constructor(db: Database) {
     super(db, {

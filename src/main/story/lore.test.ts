@@ -132,7 +132,7 @@ test('a novel lists its own lore, and that of its series on request', () => {
   expect(groups.getOne(id)).toBeNull();
 });
 
-test('the outline of a codex contains the fields shown in lists, including the lore of the series', () => {
+test('the outline of the lore contains the fields shown in lists, including the lore of the series', () => {
   const side = fields.create({ name: 'Side', type: 'dropdown', showInList: true }).id;
   const [trade, secret] = [
     fields.create({ name: 'Trade', type: 'line', showInList: true }).id,

@@ -77,7 +77,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     }));
   }
 
-  /** The scene with its mentions, labels and linked lore, and with the codex of its novel. */
+  /** The scene with its mentions, labels and linked lore, and with the lore of its novel. */
   getWithNovelAndLore(id: string) {
     const withFields = {
       loreEntriesToLoreFields: { with: { loreField: { with: { selectOptions: true } } } },

@@ -4,7 +4,7 @@ import type { Database } from '../storage/database';
 import { loreEntriesTable as entries } from '../storage/schema';
 import { loreFilterFor, matchesLoreFilter } from '../story/lore-owners';
 
-/** The names and aliases in the codex of a novel and its series. They never count as misspelt. */
+/** The names and aliases in the lore of a novel and its series. They never count as misspelt. */
 export class LoreWordsResolver {
   private readonly cachedWords = new Map<string, string[]>();
 

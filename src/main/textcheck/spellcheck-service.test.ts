@@ -127,7 +127,7 @@ it('checks nothing for a novel whose checks are off', async () => {
   expect(run).not.toHaveBeenCalled();
 });
 
-it('accepts the names in the codex of the novel and its series, and the words of the writer', async () => {
+it('accepts the names in the lore of the novel and its series, and the words of the writer', async () => {
   const entry = { type: 'character', novelId: 'novel' };
   db.insert(seriesTable).values({ id: 'series', title: 'Lanterns' }).run();
   db.update(novelsTable).set({ seriesId: 'series' }).run();

@@ -92,7 +92,7 @@ const spec = {
 export const editorSchemas = {
   /** The schema of scenes. */
   scene: new Schema(spec),
-  /** The schema of notes and codex texts, which have no beats. */
+  /** The schema of notes and lore texts, which have no beats. */
   plain: new Schema({ ...spec, nodes: withoutBeat(spec.nodes) }),
 };
 

@@ -26,6 +26,6 @@ export const NovelExportRequest = z.object({
 });
 export type NovelExportRequest = z.input<typeof NovelExportRequest>;
 
-/** The codex as Markdown, which the page has written. */
+/** The lore as Markdown, which the page has written. */
 export const LoreExportRequest = z.object({ title: z.string(), content: z.string() });
 export type LoreExportRequest = z.infer<typeof LoreExportRequest>;

@@ -42,7 +42,7 @@ export interface NovelSearchResult {
   documents: { sceneId: string; scope: NovelSearchScope; matchCount: number }[];
 }
 
-// Search in the codex, the notes and the chats
+// Search in the lore, the notes and the chats
 
 export type EntitySearchDocumentKind = 'note' | 'lore_entry' | 'chat_conversation' | 'chat_message';
 

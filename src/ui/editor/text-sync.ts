@@ -23,7 +23,7 @@ interface StoredText {
   updatedAt: string;
 }
 
-/** The information for a save. Notes and codex entries ignore the date and the applied change. */
+/** The information for a save. Notes and lore entries ignore the date and the applied change. */
 export interface TextChange extends TextSave, Pick<ScenePatch, '__basedOn' | '__applied'> {
   __known: EditorValue;
 }
@@ -122,7 +122,7 @@ export function isEmptyText(text: EditorValue): boolean {
 const isSameText = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
-/** Whether a change of a scene, a note or a codex entry is one that was typed in a text of it. */
+/** Whether a change of a scene, a note or a lore entry is one that was typed in a text of it. */
 function isTyped({ actionType, groupId, before, after }: UndoHistoryEntry): boolean {
   if (actionType === 'scene.content.revision') return !groupId;
   if (actionType !== 'lore.entry.update') return actionType === 'note.content';
@@ -131,7 +131,7 @@ function isTyped({ actionType, groupId, before, after }: UndoHistoryEntry): bool
 
 /**
  * Saves a text while the writer types, and updates the editor when the text changes elsewhere. Scenes, notes and the
- * texts of the codex all use it.
+ * texts of the lore all use it.
  */
 export function useTextSync({
   stored,

@@ -18,7 +18,7 @@ interface FloaterPreviewCardProps {
   card: FloaterRect;
 }
 
-/** The codex entry of a floater, to read. */
+/** The lore entry of a floater, to read. */
 export function FloaterPreviewCard({ floater, card }: FloaterPreviewCardProps) {
   const text = useTexts('floaters.card');
   const { entry, label } = floater;

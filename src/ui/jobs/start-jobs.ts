@@ -141,7 +141,7 @@ function startTextJob<Payload>(
 export const startSceneBeatJob = (options: TextOptions<ProseGenerationRequest>) =>
   startTextJob('scene_beat_generation', bridge.ai.generateProse, bridge.ai.abortProse, options);
 
-/** Rewrites a passage of a scene, a note or a codex entry. */
+/** Rewrites a passage of a scene, a note or a lore entry. */
 export const startSceneRewriteJob = (options: TextOptions<TextEnhancementRequest>) =>
   startTextJob(
     'scene_rewrite_generation',

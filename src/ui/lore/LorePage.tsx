@@ -6,7 +6,7 @@ import { focusList } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
 
-/** The codex on a page of its own. */
+/** The lore on a page of its own. */
 export function LorePage() {
   const translate = useTexts();
   const [entryId, setEntryId] = useState<string | null>(null);

@@ -7,8 +7,8 @@ import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { cardParts, useCardParts } from './card-parts';
-import { useCodexExport } from './codex-export';
 import { loreEntryTypes } from './entry-types';
+import { useLoreExport } from './lore-export';
 import { LoreSettingsModal, type LoreSettingsTab } from './settings/LoreSettingsModal';
 
 /** The exports: the last part of the name's key, and the types of entries in the file. */
@@ -22,11 +22,11 @@ const exports: [name: string, types: readonly LoreEntryType[]][] = [
   ['others', ['other']],
 ];
 
-/** The menu of the codex: its settings, the parts that its cards show, and exports. */
+/** The menu of the lore: its settings, the parts that its cards show, and exports. */
 export function LoreSettingsMenu() {
   const translate = useTexts();
   const text = useTexts('lore.sidebar.settingsMenu');
-  const exportCodex = useCodexExport();
+  const exportLore = useLoreExport();
   const { hidden, toggle } = useCardParts();
   const menu = useMenu();
   const [showsDisplay, setShowsDisplay] = useState(false);
@@ -65,7 +65,7 @@ export function LoreSettingsMenu() {
         <Divider />
         <ListSubheader sx={{ lineHeight: 2.5 }}>{text('exportLabel')}</ListSubheader>
         {exports.map(([name, types]) => (
-          <MenuItem key={name} onClick={choose(() => exportCodex(text(name), types))}>
+          <MenuItem key={name} onClick={choose(() => exportLore(text(name), types))}>
             {text(name)}
           </MenuItem>
         ))}

@@ -18,7 +18,7 @@ interface LoreSidebarListProps {
   onSelectEntry: (id: string | null) => void;
 }
 
-/** The searchable list of the codex, with buttons to add and export entries. */
+/** The searchable list of the lore, with buttons to add and export entries. */
 export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarListProps) {
   const novelId = useOpenNovelId();
   const [search, setSearch] = useState('');
@@ -32,7 +32,7 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   );
   return (
     <>
-      <CodexBar search={search} onSearch={setSearch} onCreate={useEventCallback(onSelectEntry)} />
+      <LoreBar search={search} onSearch={setSearch} onCreate={useEventCallback(onSelectEntry)} />
       {isLoading && <LoadingIndicator />}
       {!isLoading && !entries?.length && <EmptyState />}
       {Boolean(entries?.length) && <NothingFound search={deferredSearch} found={found} />}
@@ -43,14 +43,14 @@ export function LoreSidebarList({ activeEntryId, onSelectEntry }: LoreSidebarLis
   );
 }
 
-interface CodexBarProps {
+interface LoreBarProps {
   search: string;
   onSearch: (search: string) => void;
   onCreate: (id: string) => void;
 }
 
 /** The controls above the list. They do not render again when an entry is opened. */
-const CodexBar = memo(function CodexBar({ search, onSearch, onCreate }: CodexBarProps) {
+const LoreBar = memo(function LoreBar({ search, onSearch, onCreate }: LoreBarProps) {
   const translate = useTexts();
   return (
     <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 1, mb: 2, '& > .MuiTextField-root': fieldWithRoom }}>

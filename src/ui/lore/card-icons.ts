@@ -12,7 +12,7 @@ import { loreEntryTypes, visibilities } from './entry-types';
 
 const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: PanTool, hidden: VisibilityOff };
 
-/** The styles for the icons on the cards of the codex. As background images they need no elements of their own. */
+/** The styles for the icons on the cards of the lore. As background images they need no elements of their own. */
 export function iconStyles({ text, action }: Theme['palette']) {
   const show = (Icon: typeof SvgIcon, color = text.secondary) => ({
     backgroundImage: iconPicture(Icon, color),

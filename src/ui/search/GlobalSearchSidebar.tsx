@@ -22,7 +22,7 @@ interface GlobalSearchSidebarProps {
   focusKey: number;
 }
 
-/** Searches the codex, the notes and the chats of a novel. */
+/** Searches the lore, the notes and the chats of a novel. */
 export const GlobalSearchSidebar = ({ novelId, focusKey }: GlobalSearchSidebarProps) =>
   novelId && <NovelSearch key={novelId} novelId={novelId} focusKey={focusKey} />;
 

@@ -12,7 +12,7 @@ export interface FloaterHoverState extends FloaterHover {
   overTarget: boolean;
 }
 
-/** Parts with an area of their own. `hit` is the avatar with its bar, `card` the codex text below. */
+/** Parts with an area of their own. `hit` is the avatar with its bar, `card` the lore text below. */
 type Part = 'hit' | 'collapse' | 'toggle' | 'dialogue' | 'chat' | 'card';
 
 /** The buttons of a floater. If two of them overlap, the earlier one in this list counts. */

@@ -30,7 +30,7 @@ const NO_DIALOGUE: FloaterDialogueState = {
 const toText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
 /**
- * The page with the floaters, which are codex entries pinned over the manuscript. It covers the main window. Mouse
+ * The page with the floaters, which are lore entries pinned over the manuscript. It covers the main window. Mouse
  * events pass through it, except on floaters; their positions are stored here, so that no page must be asked.
  */
 export class FloaterOverlay {

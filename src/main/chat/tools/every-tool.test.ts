@@ -222,13 +222,13 @@ test('text that the writer adds between a model’s reading and rewriting stays,
   }
   const scenes = ['get_story_structure', 'get_scenes', 'get_novel_outline_snapshot'];
   scenes.push('analyze_scene_summary_alignment', 'update_scene');
-  const codex = ['search_lore_entries', 'get_lore_entry', 'update_lore_entry'];
-  codex.push('set_lore_entry_details', 'batch_update_lore_entries');
+  const lore = ['search_lore_entries', 'get_lore_entry', 'update_lore_entry'];
+  lore.push('set_lore_entry_details', 'batch_update_lore_entries');
   expect(readBy).toEqual({
     scene: ['an attachment', 'search_scenes_by_phrase', 'search_structure_by_phrase', ...scenes],
     summary: ['an attachment', ...scenes],
     note: ['an attachment', 'get_notes', 'update_note'],
-    description: ['an attachment', ...codex.toSpliced(1, 0, 'list_lore_entries')],
-    detail: ['an attachment', ...codex],
+    description: ['an attachment', ...lore.toSpliced(1, 0, 'list_lore_entries')],
+    detail: ['an attachment', ...lore],
   });
 });

@@ -83,7 +83,7 @@ interface EntryTexts {
 const summaryId = (sceneId: string) => `${sceneId} summary`;
 export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fieldId}`;
 
-/** Older texts of the codex are stored as Markdown. */
+/** Older texts of the lore are stored as Markdown. */
 const readStoredText = (stored: unknown): EditorDocument =>
   parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
 
@@ -138,7 +138,7 @@ export function rewriteKnownText(
   const isUnchanged =
     typeof newText === 'string' && quoteNormalizer(read(present), newText)(read(known)) === newText;
   const own = isUnchanged ? known : rewrite(known);
-  // Scenes may contain all blocks of notes and codex texts, so their schema fits every text.
+  // Scenes may contain all blocks of notes and lore texts, so their schema fits every text.
   const { text, isWhole } = mergeIntoText('scene', present, [known, own]);
   if (!isWhole) call.noteDisplaced();
   // The model is told the merged text, but may still continue with its own version.

@@ -1,5 +1,5 @@
 import { type ReadyValue, TemplateObject, textOf } from '#shared/prompts/language/index';
-import type { CodexEntry } from '../../story/codex-for-ai';
+import type { LoreEntryForAi } from '../../story/lore-for-ai';
 import { asXml, formatLoreAsXml, formatLoreEntriesXml } from '../xml/index';
 import { LoreList } from './lore-view';
 import { ContentSelection, readSelection } from './selection';
@@ -18,7 +18,7 @@ export interface BeatRequest {
 export function storyFunctions(views: StoryViews, request: BeatRequest): Members {
   const calling = (call: (...args: ReadyValue[]) => string | Promise<string>) => () =>
     new TemplateObject({ call });
-  const { fields } = views.story.codex;
+  const { fields } = views.story.lore;
   return {
     asXml: calling((value, root = 'data') => asXml(value, root === null ? null : String(root))),
     formatLoreAsXml: calling((lore) => formatLoreAsXml(lore instanceof LoreList ? lore.entries : [], fields)),
@@ -43,7 +43,7 @@ async function without(
   }
   const part = await textOf(excluded);
   if (selected instanceof LoreList) {
-    const write = (entry: CodexEntry) => formatLoreEntriesXml([entry], views.story.codex.fields)[0]!;
+    const write = (entry: LoreEntryForAi) => formatLoreEntriesXml([entry], views.story.lore.fields)[0]!;
     const remaining = selected.entries.filter((entry) => !ids.has(entry.id) && !part.includes(write(entry)));
     return textOf(views.lore.list(remaining));
   }

@@ -4,29 +4,29 @@ import { findLoreMentions, namesOf } from '#shared/lore-mentions';
 import { TemplateObject } from '#shared/prompts/language/index';
 import type { Connection } from '../../storage/database';
 import { loreMatchesTable } from '../../storage/schema';
-import type { CodexEntry } from '../../story/codex-for-ai';
+import type { LoreEntryForAi } from '../../story/lore-for-ai';
 import { formatLoreEntriesXml } from '../xml/index';
 import type { Story, StoryScene } from './story';
 
 /** Lore entries as a template value. Functions such as `without` can read the entries behind the text. */
 export class LoreList extends TemplateObject {
   constructor(
-    readonly entries: readonly CodexEntry[],
+    readonly entries: readonly LoreEntryForAi[],
     text: () => string,
   ) {
     super({ text });
   }
 }
 
-/** The codex for templates. */
+/** The lore for templates. */
 export class LoreView {
   constructor(
     private readonly connection: Connection,
     private readonly story: Story,
   ) {}
 
-  list(entries: readonly CodexEntry[], separator = '\n'): LoreList {
-    const { fields } = this.story.codex;
+  list(entries: readonly LoreEntryForAi[], separator = '\n'): LoreList {
+    const { fields } = this.story.lore;
     let text: string | undefined;
     return new LoreList(entries, () => {
       text ??= formatLoreEntriesXml(entries, fields).join(separator);
@@ -35,16 +35,16 @@ export class LoreView {
   }
 
   /** The entries that the writer has linked to the scenes. */
-  linkedTo(scenes: readonly StoryScene[]): CodexEntry[] {
+  linkedTo(scenes: readonly StoryScene[]): LoreEntryForAi[] {
     return this.entriesOf(scenes.flatMap(({ loreEntryIds }) => loreEntryIds));
   }
 
   /** The entry with this name or alias. Case and the kind of apostrophe do not matter, as in mentions. */
-  named(name: string): CodexEntry | undefined {
+  named(name: string): LoreEntryForAi | undefined {
     const plainName = plainApostrophes(name.trim().toLowerCase());
-    const isCalled = (entry: CodexEntry) =>
+    const isCalled = (entry: LoreEntryForAi) =>
       namesOf(entry).some((entryName) => entryName.toLowerCase() === plainName);
-    return this.story.codex.entries.find(isCalled);
+    return this.story.lore.entries.find(isCalled);
   }
 
   scenesNaming(name: string): StoryScene[] {
@@ -70,7 +70,7 @@ export class LoreView {
    * request, and the point-of-view character. Null when there are none.
    */
   relevantTo(scene: StoryScene, request: string): LoreList | null {
-    const { entries } = this.story.codex;
+    const { entries } = this.story.lore;
     const isIncludedAutomatically = (id: string) =>
       entries.some((entry) => entry.id === id && entry.aiVisibility !== 'manual');
     const povCharacter = this.story.povOf(scene)?.characterId;
@@ -102,8 +102,8 @@ export class LoreView {
   }
 
   /** The entries with these ids, without duplicates. */
-  private entriesOf(ids: string[]): CodexEntry[] {
-    const { entries } = this.story.codex;
+  private entriesOf(ids: string[]): LoreEntryForAi[] {
+    const { entries } = this.story.lore;
     return [...new Set(ids)].flatMap((id) => entries.find((entry) => entry.id === id) ?? []);
   }
 }

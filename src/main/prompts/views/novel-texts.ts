@@ -29,7 +29,7 @@ export function writeOutlineAround(
 ): string {
   const at = story.scenes.indexOf(currentScene);
   const isSoFar = rootTagName === 'storySoFar';
-  // A note or a codex text has no place in the novel.
+  // A note or a lore text has no place in the novel.
   if (at < 0) return '';
   const scenes = isSoFar ? story.scenes.slice(0, at) : story.scenes.slice(at + 1);
   return renderOutline(story.acts, {
@@ -65,7 +65,7 @@ export async function writeNovel(views: StoryViews): Promise<string> {
 
 /** The outline of the novel with word counts. */
 export async function writeOutlineStats(story: Story, attributes: string[]): Promise<string> {
-  const { showsActs, showsChapters, scenes, acts, novel, codex } = story;
+  const { showsActs, showsChapters, scenes, acts, novel, lore } = story;
   const counts = new Map(
     await story.mapScenes(scenes, (scene) => [scene, countWords(story, scene)] as const),
   );
@@ -99,7 +99,7 @@ export async function writeOutlineStats(story: Story, attributes: string[]): Pro
     return [`  <${openingTag}>`, ...chapters.map((chapter) => `  ${chapter}`), '  </act>'];
   };
 
-  const narrator = resolvePointOfViewName(novel.pov, codex.entries);
+  const narrator = resolvePointOfViewName(novel.pov, lore.entries);
   const openingTag = [
     'novel',
     ...attributes,

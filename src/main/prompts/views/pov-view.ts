@@ -41,7 +41,7 @@ export class PovContext extends TemplateObject {
 }
 
 /** The name of the point-of-view character; null when there is none or it is hidden from models. */
-export function characterOf({ codex }: Story, pov: StoredPointOfView | undefined): string | null {
-  const entry = codex.entries.find(({ id }) => id === pov?.characterId);
+export function characterOf({ lore }: Story, pov: StoredPointOfView | undefined): string | null {
+  const entry = lore.entries.find(({ id }) => id === pov?.characterId);
   return entry?.name.trim() || null;
 }

@@ -1,5 +1,5 @@
 import { TemplateObject, textOf } from '#shared/prompts/language/index';
-import type { CodexEntry } from '../../story/codex-for-ai';
+import type { LoreEntryForAi } from '../../story/lore-for-ai';
 import { asXml } from '../xml/index';
 import type { StoryPart } from './story';
 import { actOf } from './story-object';
@@ -32,7 +32,7 @@ function isItem(value: unknown): value is ContentSelectionItem {
 }
 
 async function writeItems(items: readonly ContentSelectionItem[], views: StoryViews): Promise<string> {
-  const { entries } = views.story.codex;
+  const { entries } = views.story.lore;
   const lore = items.flatMap(({ type, id }) => {
     const isChosen = loreKinds.get(type);
     return isChosen ? entries.filter((entry) => isChosen(entry, String(id))) : [];
@@ -43,7 +43,7 @@ async function writeItems(items: readonly ContentSelectionItem[], views: StoryVi
 }
 
 /** Item types that select lore entries, with the test for each. */
-const loreKinds = new Map<string, (entry: CodexEntry, id: string) => boolean>([
+const loreKinds = new Map<string, (entry: LoreEntryForAi, id: string) => boolean>([
   ['lore_entry', (entry, id) => entry.id === id],
   ['lore_type', (entry, id) => entry.type === id],
   ['lore_tag', (entry, id) => entry.tags.includes(id)],

@@ -49,7 +49,7 @@ export class StoryViews {
     const loreOf = (target: ReadyValue) => {
       if (target instanceof LoreList) return target.entries;
       const part = this.partOf(target);
-      return part ? lore.linkedTo(scenesOf(part)) : story.codex.entries.filter(({ id }) => id === target);
+      return part ? lore.linkedTo(scenesOf(part)) : story.lore.entries.filter(({ id }) => id === target);
     };
     return {
       storySoFar: () => writeOutlineAround(story, currentScene, 'storySoFar'),
@@ -58,7 +58,7 @@ export class StoryViews {
       act: () => this.act(currentScene.chapter.act).own,
       chapter: () => this.chapter(currentScene.chapter).own,
       scene: () => this.scene(currentScene).own,
-      // A note or a codex text has no point of view.
+      // A note or a lore text has no point of view.
       pov: () =>
         new PovContext(story, story.scenes.includes(currentScene) ? story.povOf(currentScene) : undefined),
       lore: () =>
@@ -66,7 +66,7 @@ export class StoryViews {
           members: memoizeMembers({
             context: () => lore.relevantTo(currentScene, request.message),
             all: () => {
-              const all = lore.list(story.codex.entries);
+              const all = lore.list(story.lore.entries);
               return callableMember(
                 () => textOf(all),
                 (target) => textOf(lore.list(loreOf(target))),

@@ -6,7 +6,7 @@ import { buildSceneNumbers } from '#shared/scene-labels';
 import type { Connection } from '../../storage/database';
 import { type actsTable, novelsTable, scenesTable } from '../../storage/schema';
 import { inSlices } from '../../storage/slices';
-import { type Audience, type CodexForAi, readCodexForAi } from '../../story/codex-for-ai';
+import { type Audience, type LoreForAi, readLoreForAi } from '../../story/lore-for-ai';
 import { actsOfNovel, chaptersOfActs, outlinedScenesOfChapters } from '../../story/structure';
 import type { OutlineOptions } from '../xml/index';
 
@@ -36,7 +36,7 @@ export interface StoryScene extends Readonly<Pick<SceneRow, Shown>> {
   loreEntryIds: string[];
 }
 
-/** A note or a codex text that takes the place of the scene in a request. */
+/** A note or a lore text that takes the place of the scene in a request. */
 export interface StandaloneText {
   id: string;
   subtitle: string | null;
@@ -54,7 +54,7 @@ export class Story {
   readonly acts: StoryAct[];
   /** All scenes in reading order. */
   readonly scenes: StoryScene[];
-  readonly codex: CodexForAi;
+  readonly lore: LoreForAi;
   private readonly proses = new Map<string, string>();
 
   constructor(
@@ -67,7 +67,7 @@ export class Story {
     this.novel = novel;
     this.acts = readActs(connection, novelId);
     this.scenes = this.acts.flatMap(({ chapters }) => chapters.flatMap(({ scenes }) => scenes));
-    this.codex = readCodexForAi(connection, novelId, audience);
+    this.lore = readLoreForAi(connection, novelId, audience);
   }
 
   get showsActs(): boolean {
@@ -85,7 +85,7 @@ export class Story {
 
   /** The name of the point-of-view character, or the kind of narration when there is none. */
   povNameOf(scene: StoryScene): string {
-    return resolvePointOfViewName(this.povOf(scene), this.codex.entries) ?? '';
+    return resolvePointOfViewName(this.povOf(scene), this.lore.entries) ?? '';
   }
 
   /** Options that all outlines of the novel share. */
@@ -93,13 +93,13 @@ export class Story {
     return {
       structureMode: this.novel.structureMode,
       defaultPov: this.novel.pov,
-      loreEntries: this.codex.entries,
+      loreEntries: this.lore.entries,
       includeSceneSubtitleAttr: true,
       includeScenePointOfViewAttr: true,
     };
   }
 
-  /** The scene of a request. A note or codex text becomes a scene without a chapter. */
+  /** The scene of a request. A note or lore text becomes a scene without a chapter. */
   sceneOf(scene: { id: string } | StandaloneText): StoryScene {
     if (!('prose' in scene)) return this.scenes.find(({ id }) => id === scene.id)!;
     const { id, subtitle, prose } = scene;

@@ -5,7 +5,7 @@ import { toCamelCase } from '#shared/prompts/input-keys';
 import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
 import { nestXmlElements, wrapXmlElement, xmlAttribute } from './elements';
 
-/** A lore entry from the codex for models, or a stored row with its details. */
+/** An entry of the lore for models, or a stored row with its details. */
 export interface LoreForPrompt {
   id: string;
   name?: string | null;

@@ -117,7 +117,7 @@ export const scenesLabelsRelations = relations(scenesLabelsTable, ({ one }) => (
   label: one(labelsTable, by(scenesLabelsTable.labelId, labelsTable.id)),
 }));
 
-// The codex
+// The lore
 
 export const loreGroupsRelations = relations(loreGroupsTable, ({ one }) => ({
   novel: one(novelsTable, by(loreGroupsTable.novelId, novelsTable.id)),

@@ -60,7 +60,7 @@ const sampleFolder = join(resources, 'sample-data');
 const rowsOf = (table: typeof novelsTable | typeof notesTable | typeof loreMatchesTable) =>
   db.select({ rows: count() }).from(table).get()!.rows;
 
-test('the sample novel is imported with structure, texts, codex and mentions', () => {
+test('the sample novel is imported with structure, texts, lore and mentions', () => {
   const importer = importerOf(sampleFolder);
   expect(importer.importOrOpen(neonVale)).toEqual({ novelId, created: true });
   expect(story.novels.getOne(novelId)).toMatchObject({

@@ -44,7 +44,7 @@ const structureTables = ['novels', 'acts', 'chapters', 'scenes'];
 const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
 
 /** The part of the story in which the change adds, removes or moves something. Null for other changes. */
-export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'codex' | null {
+export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'lore' | null {
   if (before && after && !placeColumns.some((name) => name in after)) return null;
-  return structureTables.includes(table) ? 'structure' : 'codex';
+  return structureTables.includes(table) ? 'structure' : 'lore';
 }

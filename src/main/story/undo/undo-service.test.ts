@@ -170,7 +170,7 @@ test('a group is undone and redone as a whole', async () => {
 });
 
 test('mentions and search follow the texts in undo and redo', async () => {
-  const inCodex = {
+  const inLore = {
     novelId: 'novel',
     mode: 'any_word',
     caseSensitive: true,
@@ -185,7 +185,7 @@ test('mentions and search follow the texts in undo and redo', async () => {
       return `${query}: ${documents.map(({ sceneId }) => sceneId)}`;
     }),
     ...['Ann', 'Bea'].map(
-      (query) => `${query}: ${story.entitySearch.search({ ...inCodex, query }).lore.length}`,
+      (query) => `${query}: ${story.entitySearch.search({ ...inLore, query }).lore.length}`,
     ),
   ];
   const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Ann' });

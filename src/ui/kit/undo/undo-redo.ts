@@ -385,7 +385,7 @@ async function focusAfterNextFrame(): Promise<Element | null> {
 }
 
 /**
- * Whether a step would delete a scene with text or a codex entry. A key alone must not do that, so the menu opens
+ * Whether a step would delete a scene with text or a lore entry. A key alone must not do that, so the menu opens
  * instead.
  */
 async function deletesText(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {

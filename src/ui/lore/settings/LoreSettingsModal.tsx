@@ -14,7 +14,7 @@ interface LoreSettingsModalProps {
   initialDetailId?: string;
 }
 
-/** The settings of the codex. */
+/** The settings of the lore. */
 export function LoreSettingsModal({ onClose, initialTab, initialDetailId }: LoreSettingsModalProps) {
   const text = useTexts('lore.settingsModal');
   const [tab, setTab] = useState(initialTab);

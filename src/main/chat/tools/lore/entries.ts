@@ -8,7 +8,7 @@ import { inSlices } from '../../../storage/slices';
 import { KnownTexts } from '../known-texts';
 import { offeredAs } from '../offered-schema';
 import { batchTool, type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
-import { describeLoreEntry, readCodex, readLoreEntry } from './codex';
+import { describeLoreEntry, readLore, readLoreEntry } from './described-lore';
 import {
   changeRichText,
   LoreCustomDetailInput,
@@ -242,15 +242,15 @@ export const batchUpdateLoreEntries = batchTool({
       }
     });
     const ids = updates.map(({ id }) => id);
-    const codex = readCodex(
+    const lore = readLore(
       call,
       ids.filter((_, index) => failures[index] === null),
     );
     const results = ids.map((id, index) => {
-      const entry = codex.entries.find((entry) => entry.id === id);
+      const entry = lore.entries.find((entry) => entry.id === id);
       const error = failures[index] ?? (entry ? null : missingAfterUpdate);
       if (error !== null) return { id, status: 'error', error };
-      return { id, status: 'updated', loreEntry: describeLoreEntry(call, entry!, codex) };
+      return { id, status: 'updated', loreEntry: describeLoreEntry(call, entry!, lore) };
     });
     return { results };
   },

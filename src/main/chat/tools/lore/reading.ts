@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
 import { foldText } from '#shared/text-occurrences';
 import { readingTool } from '../tool';
-import { describeLoreEntry, readCodex } from './codex';
+import { describeLoreEntry, readLore } from './described-lore';
 import { findLoreEntry } from './scope';
 
 const MAX_ENTRIES = 50;
@@ -17,9 +17,9 @@ export const searchLoreEntries = readingTool({
     limit: z.int().min(1).max(MAX_ENTRIES).default(20),
   }),
   run({ query, includeAliases, includeTags, limit }, call) {
-    const codex = readCodex(call);
+    const lore = readLore(call);
     const foldedQuery = foldText(query.trim());
-    const found = codex.entries.filter(({ name, description, aliases, tags }) =>
+    const found = lore.entries.filter(({ name, description, aliases, tags }) =>
       [
         name,
         richTextToPlainText(description),
@@ -27,7 +27,7 @@ export const searchLoreEntries = readingTool({
         ...(includeTags ? tags : []),
       ].some((text) => text && foldText(text).includes(foldedQuery)),
     );
-    return { matches: found.slice(0, limit).map((entry) => describeLoreEntry(call, entry, codex)) };
+    return { matches: found.slice(0, limit).map((entry) => describeLoreEntry(call, entry, lore)) };
   },
 });
 
@@ -39,7 +39,7 @@ export const listLoreEntries = readingTool({
     limit: z.int().min(1).max(MAX_ENTRIES).default(MAX_ENTRIES),
   }),
   run({ type: wantedType, limit }, call) {
-    const ofType = readCodex(call).entries.filter(
+    const ofType = readLore(call).entries.filter(
       ({ type }) => wantedType === undefined || type === wantedType,
     );
     const matches = ofType.slice(0, limit).map(({ id, type, aliases, tags, description }) => {
@@ -56,9 +56,9 @@ export const getLoreEntry = readingTool({
   input: z.object({ id: z.string(), includeCustomDetails: z.boolean().default(true) }),
   run({ id, includeCustomDetails }, call) {
     if (!findLoreEntry(call, id)) return { loreEntry: null };
-    const codex = readCodex(call);
-    const entry = codex.entries.find((entry) => entry.id === id)!;
-    const loreEntry = describeLoreEntry(call, entry, codex);
+    const lore = readLore(call);
+    const entry = lore.entries.find((entry) => entry.id === id)!;
+    const loreEntry = describeLoreEntry(call, entry, lore);
     return { loreEntry: includeCustomDetails ? loreEntry : { ...loreEntry, customDetails: [] } };
   },
 });

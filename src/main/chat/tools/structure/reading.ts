@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import type { Act, Scene } from '#shared/records/structure';
-import { readCodexForAi } from '../../../story/codex-for-ai';
+import { readLoreForAi } from '../../../story/lore-for-ai';
 import { readingTool, type ToolCall } from '../tool';
 import { findActiveScenes, getActiveStructureMode } from './novel';
 
@@ -78,7 +78,7 @@ function withLoreNames(call: ToolCall) {
 }
 
 function visibleLore({ db, novelId, allowHiddenLoreEntryIds }: ToolCall) {
-  const { entries } = readCodexForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds });
+  const { entries } = readLoreForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds });
   return new Map(entries.map(({ fields: _, ...entry }) => [entry.id, entry]));
 }
 

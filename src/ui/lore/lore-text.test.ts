@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
-import { codexText } from './codex-text';
+import { loreText } from './lore-text';
 
 const entry = (id: string, more: object) =>
   ({
@@ -38,7 +38,7 @@ const entries = [
 const translate = (key: string, values = {}) => [key.split('.').at(-1), ...Object.values(values)].join(' ');
 
 test('an export has the entries of the chosen types with all their fields, but no archived ones', () => {
-  const text = codexText({ title: 'The Weir', entries, types: ['character'], details }, translate);
+  const text = loreText({ title: 'The Weir', entries, types: ['character'], details }, translate);
   expect(text.split('\n\n')).toEqual([
     '# The Weir',
     '## character',

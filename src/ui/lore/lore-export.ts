@@ -5,10 +5,10 @@ import { useExportNotices } from '../kit/notices/export-notices';
 import { readWholeList } from '../kit/records/whole-list';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOpenNovel } from '../novel/NovelEditorProvider';
-import { codexText } from './codex-text';
+import { loreText } from './lore-text';
 
 /** Exports entries of some types to a file that the writer chooses. */
-export function useCodexExport() {
+export function useLoreExport() {
   const translate = useTexts();
   const { saveNow } = useSavingRegister();
   const novel = useOpenNovel();
@@ -24,7 +24,7 @@ export function useCodexExport() {
         readWholeList('loreFields', choice),
       ]);
       const title = `${novel.title} - ${label}`;
-      const content = codexText({ title, entries, types, details }, translate);
+      const content = loreText({ title, entries, types, details }, translate);
       return bridge.novelExport.exportLore({ title, content });
     });
   };

@@ -3,7 +3,7 @@ import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';
 import { typeOf } from './entry-types';
 
-interface Codex {
+interface Lore {
   title: string;
   /** All entries, sorted by name. References need those of other types too. */
   entries: readonly LoreEntry[];
@@ -14,7 +14,7 @@ interface Codex {
 type Translate = (key: string, options?: object) => string;
 
 /** Writes entries as Markdown, grouped by type. */
-export function codexText({ title, entries, types, details }: Codex, translate: Translate): string {
+export function loreText({ title, entries, types, details }: Lore, translate: Translate): string {
   const nameOf = ({ name }: LoreEntry) => name?.trim() || translate('lore.unnamedEntry');
 
   const textOfDetail = (detail: LoreField, content: DetailContent) => {

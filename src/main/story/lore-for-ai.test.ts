@@ -8,7 +8,7 @@ import {
   novelsTable,
   seriesTable,
 } from '../storage/schema';
-import { readCodexForAi } from './codex-for-ai';
+import { readLoreForAi } from './lore-for-ai';
 
 const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: [block('She is the killer.')] };
 const visible = { type: 'collapsible', attrs: { hideFromAi: false }, content: [block('She rows.'), hidden] };
@@ -17,7 +17,7 @@ function block(text: string) {
   return { type: 'paragraph', content: [{ type: 'text', text }] };
 }
 
-test('models see the codex without the parts that the writer hides from them', () => {
+test('models see the lore without the parts that the writer hides from them', () => {
   const { db } = createTestDatabase();
   insertSmallNovel(db);
   db.insert(seriesTable).values({ id: 'series', title: 'Rivers' }).run();
@@ -50,16 +50,16 @@ test('models see the codex without the parts that the writer hides from them', (
     db.insert(loreEntriesToLoreFields).values({ loreEntryId: 'ann', loreFieldId: id, content }).run();
   }
 
-  const codex = readCodexForAi(db, novelId);
-  expect(codex.entries.map(({ id }) => id)).toEqual(['ann', 'river']);
-  expect(codex.fields.map(({ id }) => id).sort()).toEqual(['always', 'friends']);
-  expect(codex.entries[0]!.fields).toMatchObject({ friends: { reference: { entryIds: ['river'] } } });
-  expect(codex.entries[0]!.detailIds).toHaveLength(5);
-  const everything = JSON.stringify(codex);
+  const lore = readLoreForAi(db, novelId);
+  expect(lore.entries.map(({ id }) => id)).toEqual(['ann', 'river']);
+  expect(lore.fields.map(({ id }) => id).sort()).toEqual(['always', 'friends']);
+  expect(lore.entries[0]!.fields).toMatchObject({ friends: { reference: { entryIds: ['river'] } } });
+  expect(lore.entries[0]!.detailIds).toHaveLength(5);
+  const everything = JSON.stringify(lore);
   expect(everything).toContain('She rows.');
   expect(everything).not.toMatch(/killer|Private/);
 
-  const forNsfw = readCodexForAi(db, novelId, { isNsfw: true, allowedEntryIds: new Set(['secret', 'old']) });
+  const forNsfw = readLoreForAi(db, novelId, { isNsfw: true, allowedEntryIds: new Set(['secret', 'old']) });
   expect(forNsfw.entries.map(({ id }) => id)).toEqual(['ann', 'river', 'secret']);
   expect(Object.keys(forNsfw.entries[0]!.fields).sort()).toEqual(['always', 'friends', 'nsfw']);
 });

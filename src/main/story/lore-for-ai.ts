@@ -14,7 +14,7 @@ import { type LoreFilter, loreFilterFor, matchesLoreFilter } from './lore-owners
 type EntryRow = Omit<typeof loreEntriesTable.$inferSelect, 'name' | 'notes'>;
 
 /** A lore entry without the parts that the writer hides from models. */
-export interface CodexEntry extends EntryRow {
+export interface LoreEntryForAi extends EntryRow {
   name: string;
   /** The values of the custom fields, by the field's id. */
   fields: Record<string, LoreFieldValueContent>;
@@ -22,13 +22,13 @@ export interface CodexEntry extends EntryRow {
   detailIds: string[];
 }
 
-export interface CodexForAi {
-  entries: CodexEntry[];
+export interface LoreForAi {
+  entries: LoreEntryForAi[];
   /** The custom fields that are not hidden from models. */
   fields: ReturnType<typeof readFields>;
 }
 
-/** The request for which the codex is read. */
+/** The request for which the lore is read. */
 export interface Audience {
   /** Whether the prompt is marked NSFW. */
   isNsfw?: boolean;
@@ -37,11 +37,11 @@ export interface Audience {
 }
 
 /** Reads the lore of a novel and its series without the parts that are hidden from models. */
-export function readCodexForAi(
+export function readLoreForAi(
   connection: Connection,
   novelId: string,
   { isNsfw = false, allowedEntryIds }: Audience = {},
-): CodexForAi {
+): LoreForAi {
   const loreFilter = loreFilterFor(connection, novelId);
   const fields = readFields(connection, loreFilter).filter((field) => !isFieldKeptFromAi(field, isNsfw));
   const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
@@ -51,7 +51,7 @@ export function readCodexForAi(
     .where(matchesLoreFilter(loreEntriesTable, loreFilter))
     .orderBy(asc(loreEntriesTable.createdAt), sql`rowid`)
     .all();
-  const entries = new Map<string, CodexEntry>();
+  const entries = new Map<string, LoreEntryForAi>();
   for (const entry of rows) {
     if (isEntryKeptFromAi(entry, allowedEntryIds)) continue;
     const description = richTextForAi(entry.description);

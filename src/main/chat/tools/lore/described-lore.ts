@@ -1,21 +1,21 @@
 import { richTextToMarkdown, richTextToPlainText } from '#shared/documents/index';
 import type { LoreFieldValueContent } from '#shared/records/lore';
 import { formatLoreAsXml } from '../../../prompts/xml';
-import { type CodexEntry, type CodexForAi, readCodexForAi } from '../../../story/codex-for-ai';
+import { type LoreEntryForAi, type LoreForAi, readLoreForAi } from '../../../story/lore-for-ai';
 import type { ToolCall } from '../tool';
 
 /**
  * Reads the lore of the novel and its series that the model may see. `written` are entries that this call has changed:
  * they are included even if it has just hidden them.
  */
-export function readCodex(call: ToolCall, written: string[] = []): CodexForAi {
+export function readLore(call: ToolCall, written: string[] = []): LoreForAi {
   const { db, novelId, allowHiddenLoreEntryIds = [], isNsfw } = call;
   const allowedEntryIds = new Set([...allowHiddenLoreEntryIds, ...written]);
-  return readCodexForAi(db, novelId, { allowedEntryIds, isNsfw });
+  return readLoreForAi(db, novelId, { allowedEntryIds, isNsfw });
 }
 
 /** The entry as the tools return it. */
-export function describeLoreEntry(call: ToolCall, entry: CodexEntry, { entries, fields }: CodexForAi) {
+export function describeLoreEntry(call: ToolCall, entry: LoreEntryForAi, { entries, fields }: LoreForAi) {
   call.knownTexts.rememberEntry(entry);
   const { id, name, type, aliases, tags, aiVisibility, description } = entry;
   const customDetails = fields.flatMap((field) => {
@@ -38,9 +38,9 @@ export function describeLoreEntry(call: ToolCall, entry: CodexEntry, { entries, 
 }
 
 function describeValue(
-  { type, selectOptions }: CodexForAi['fields'][number],
+  { type, selectOptions }: LoreForAi['fields'][number],
   content: LoreFieldValueContent,
-  entries: CodexEntry[],
+  entries: LoreEntryForAi[],
 ): string | null {
   const { textarea, select, reference } = (content ?? {}) as {
     textarea?: { contents?: string };
@@ -56,8 +56,8 @@ function describeValue(
 
 /** Reads an entry again after a call has changed it. */
 export function readLoreEntry(call: ToolCall, id: string, missing: string) {
-  const codex = readCodex(call, [id]);
-  const entry = codex.entries.find((entry) => entry.id === id);
+  const lore = readLore(call, [id]);
+  const entry = lore.entries.find((entry) => entry.id === id);
   if (!entry) throw new Error(missing);
-  return describeLoreEntry(call, entry, codex);
+  return describeLoreEntry(call, entry, lore);
 }
