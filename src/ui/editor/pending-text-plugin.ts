@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
-import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { Mapping, type Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
@@ -20,7 +20,7 @@ import {
   withoutPending,
 } from './pending-text';
 import { pluginExtension } from './plugin-extension';
-import { type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
+import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 /** A place where a model's text will appear. */
 interface AwaitedText {
@@ -51,7 +51,6 @@ const changedAround = 'pendingTextsChangedAround';
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? noPendingTexts;
 
 const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
-const withoutModelMarks = (marks: readonly Mark[]) => marks.filter((mark) => !isOfModel(mark));
 
 export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
   key: pendingTexts,
@@ -119,7 +118,7 @@ function markTypedText(transactions: readonly Transaction[], state: EditorState)
   const known = [...pendingIn(state).texts, ...pendingIn(state).parts];
   const { tr, doc } = state;
   if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, known);
-  for (const typed of known.length ? typedRanges(transactions) : [])
+  for (const typed of known.length ? typedRanges(transactions, doc) : [])
     for (const { callId } of known) {
       const mark = markAround(doc, typed, callId);
       if (mark) tr.addMark(typed.from, typed.to, mark);
@@ -140,24 +139,15 @@ function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mar
  * The ranges of typed words. Pasted text is left out, as it belongs to the writer, and so are changes of blocks, which do
  * not change who has written the words.
  */
-function typedRanges(transactions: readonly Transaction[]): DocumentRange[] {
-  const steps = transactions.flatMap((tr) => {
-    const isPasted = ['paste', 'drop'].includes(tr.getMeta('uiEvent'));
-    const isTyped = !isByModel(tr) && !isHistoryTransaction(tr) && !isPasted;
-    return tr.steps.map((step) => ({ step, isTyped }));
+function typedRanges(transactions: readonly Transaction[], doc: Node): DocumentRange[] {
+  const isTyped = (tr: Transaction) =>
+    !isByModel(tr) && !isHistoryTransaction(tr) && !['paste', 'drop'].includes(tr.getMeta('uiEvent'));
+  if (!transactions.every(isTyped)) return [];
+  const mapping = new Mapping(transactions.flatMap((tr) => tr.mapping.maps));
+  return changedRanges({ mapping, doc }).filter(({ from, to }) => {
+    const $from = doc.resolve(from);
+    return $from.parent.isTextblock && $from.sameParent(doc.resolve(to));
   });
-  const mapping = new Mapping(steps.map(({ step }) => step.getMap()));
-  return steps.flatMap(({ step, isTyped }, index) => {
-    if (!isTyped || !(step instanceof ReplaceStep) || !step.slice.content.firstChild?.isText) return [];
-    const later = mapping.slice(index + 1);
-    return { from: later.map(step.from), to: later.map(step.from + step.slice.size) };
-  });
-}
-
-function withMarksOf(doc: Node, texts: readonly PendingText[]): Node {
-  const tr = new Transform(doc);
-  if (holdsModelText(doc)) removeStrayMarks(tr, texts);
-  return tr.doc;
 }
 
 /** Removes the marks of texts that are no longer pending. */
@@ -170,16 +160,16 @@ function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
   });
 }
 
-const unmarked = new WeakMap<Node, Node>();
-
-/** Removes the marks of models' texts. Results are cached for each block, so that a key only costs the changed one. */
-export function withoutMarks(node: Node): Node {
-  if (node.isInline) return node.mark(withoutModelMarks(node.marks));
-  if (!holdsModelText(node)) return node;
-  const copy = unmarked.get(node) ?? node.copy(Fragment.from(node.content.content.map(withoutMarks)));
-  unmarked.set(node, copy);
-  return copy;
+/** Removes the marks of all texts but the given ones. Blocks without other marks stay the same objects. */
+function withMarksOf(texts: readonly PendingText[], node: Node): Node {
+  const isKept = (mark: Mark) => !isOfModel(mark) || texts.some(({ callId }) => callId === mark.attrs.callId);
+  if (node.isInline) return node.mark(node.marks.filter(isKept));
+  return holdsModelText(node)
+    ? node.copy(Fragment.from(node.children.map((child) => withMarksOf(texts, child))))
+    : node;
 }
+
+export const withoutMarks = (node: Node): Node => withMarksOf([], node);
 
 /** Removes the marks from copied text: a copy belongs to the writer. */
 export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
@@ -334,14 +324,8 @@ export function writersDocument(state: EditorState): Node {
  * passage is saved in its old form until the writer accepts the new one, or edits it after it is complete.
  */
 export function storedDocument(state: EditorState): Node {
-  const { texts, parts } = pendingIn(state);
-  const stored = withoutPending(
-    state.doc,
-    undecidedTexts(state).filter((text) => isRewriting(text)),
-  );
-  const marked = texts.filter((text) => !isRewriting(text));
-  if (marked.length === texts.length && !parts.length) return stored;
-  return marked.length ? withMarksOf(stored, marked) : withoutMarks(stored);
+  const newTexts = pendingIn(state).texts.filter((text) => !isRewriting(text));
+  return withMarksOf(newTexts, withoutPending(state.doc, undecidedTexts(state).filter(isRewriting)));
 }
 
 /** The texts that the writer may still accept or reject, without complete rewritings that they have edited. */
@@ -359,17 +343,12 @@ export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
   pendingIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
 
-/** Whether a text is part of the saved document. */
-export const isStored = (state: EditorState, callId: string): boolean =>
-  piecesOf(state.doc, callId).length > 0 &&
-  !undecidedTexts(state).some((text) => text.callId === callId && isRewriting(text));
-
 /**
  * Prepares a stored document for a comparison with that of the editor: marks of texts that are not pending here are
  * removed.
  */
 export const asShownIn = (state: EditorState, stored: Node): Node =>
-  withMarksOf(stored, pendingIn(state).texts);
+  withMarksOf(pendingIn(state).texts, stored);
 
 /** Whether the document has new text of a model, which is stored and may be changed by others while it is pending. */
 export const holdsSharedPendingText = (state: EditorState): boolean =>

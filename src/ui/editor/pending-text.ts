@@ -73,28 +73,25 @@ export function beginText(
   passage: DocumentRange,
   text: Pick<PendingText, 'callId' | 'written'>,
 ): PendingText {
-  const goesOn = passage.from < passage.to ? {} : { atStart: false, atEnd: false };
-  const { from, to, slice } = replacePassage(tr.doc, passage, text.written, text.callId, goesOn)!;
+  const { from, to, slice } = replacePassage(tr.doc, passage, text.written, text.callId)!;
   const original = tr.doc.slice(from, to);
   tr.step(new ReplaceStep(from, to, slice));
-  const ends = endsOf(tr.doc, text.callId)!;
-  return { ...text, original, borders: { before: ends.from - from, behind: from + slice.size - ends.to } };
+  const words = placeOf(tr.doc, text.callId)!;
+  return { ...text, original, borders: { before: words.from - from, behind: from + slice.size - words.to } };
 }
 
-/** The range from the first word of a text to its last, or into the second half of the block that it has cut. */
-function endsOf(doc: Node, callId: string): DocumentRange | undefined {
+/**
+ * The place of a text, from its first word to its last or into the second half of the block that it has cut. With
+ * `borders`, it is all that the original takes again.
+ */
+function placeOf(doc: Node, callId: string, borders = { before: 0, behind: 0 }): DocumentRange | undefined {
   const words = wordsOf(doc, callId);
-  let to = words?.to;
-  doc.nodesBetween(to ?? 0, doc.content.size, (node, position) => {
-    if (node.attrs.id === callId && position >= words!.to) to = position + 1;
+  if (!words) return undefined;
+  let end = words.to;
+  doc.nodesBetween(words.to, doc.content.size, (node, position) => {
+    if (node.attrs.id === callId && position >= words.to) end = position + 1;
     return !node.isTextblock;
   });
-  return words && { from: words.from, to: to! };
-}
-
-/** The place of a text in the document, with the borders of blocks that it has replaced. */
-function placeOf(doc: Node, { callId, borders }: PendingText): DocumentRange | undefined {
-  const ends = endsOf(doc, callId);
   /** Passes a number of borders, and what the writer has added between them. */
   const pass = (start: number, count: number, side: -1 | 1) => {
     let at = start;
@@ -102,43 +99,36 @@ function placeOf(doc: Node, { callId, borders }: PendingText): DocumentRange | u
       if (!doc.nodeAt(Math.min(at, at + side))?.isLeaf) left -= 1;
     return at;
   };
-  return ends && { from: pass(ends.from, borders.before, -1), to: pass(ends.to, borders.behind, 1) };
+  return { from: pass(words.from, borders.before, -1), to: pass(end, borders.behind, 1) };
 }
 
 /** Continues a text. Only the end that has changed since the last piece is replaced, if the text still begins alike. */
 export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
   const { callId, borders } = text;
-  const place = placeOf(tr.doc, text);
   const changedAt = text.written.content.findDiffStart(written.content);
-  if (changedAt === null || !place) return text;
-  const end = wordsOf(tr.doc, callId)!.to;
-  const [writtenEnd, newEnd] = [text.written, written].map((doc) => Selection.atEnd(doc).to) as [
-    number,
-    number,
-  ];
-  const changedLength = Math.max(writtenEnd - changedAt, 0);
-  const wordsBetween = (doc: Node, from: number, to: number) => doc.textBetween(Math.max(from, 0), to, '\n');
+  const end = wordsOf(tr.doc, callId)?.to;
+  if (changedAt === null || end === undefined) return text;
+  const writtenEnd = Selection.atEnd(text.written).to;
+  const changed = Math.max(writtenEnd - changedAt, 0);
+  const wordsBefore = (doc: Node, position: number) => doc.textBetween(position - changed, position, '\n');
   // Words that the writer has changed at the end stay, and the model continues after them.
-  const isAsWritten =
-    wordsBetween(tr.doc, end - changedLength, end) ===
-    wordsBetween(text.written, writtenEnd - changedLength, writtenEnd);
-  const replacedLength = isAsWritten ? changedLength : 0;
-  const passage = { from: end - replacedLength, to: place.to };
-  const rest = written.cut(Math.min(writtenEnd - replacedLength, newEnd));
-  const atEnd = isRewriting(text) ? undefined : false;
-  const step =
-    replacePassage(tr.doc, passage, rest, callId, { atStart: true, atEnd }) ??
-    replacePassage(tr.doc, passage, rest, callId, { atStart: false, atEnd })!;
-  if ((changedAt === 0 || step.to !== place.to) && !isChanged(tr.doc, text))
+  const replaced = wordsBefore(tr.doc, end) === wordsBefore(text.written, writtenEnd) ? changed : 0;
+  const rest = written.cut(Math.min(writtenEnd - replaced, Selection.atEnd(written).to));
+  // The text behind new text stays in its own block.
+  const { to } = isRewriting(text) ? placeOf(tr.doc, callId, borders)! : { to: end };
+  const [step] = [true, false].flatMap(
+    (goesOn) => replacePassage(tr.doc, { from: end - replaced, to }, rest, callId, [goesOn]) ?? [],
+  );
+  if ((changedAt === 0 || step!.to > to) && !isChanged(tr.doc, text))
     return { ...text, ...beginText(tr, restoreOriginal(tr, text)!, { callId, written }) };
-  tr.step(step);
-  const behind = step.from + step.slice.size - endsOf(tr.doc, callId)!.to;
-  return { ...text, written, borders: { ...borders, behind } };
+  tr.step(step!);
+  const behind = step!.from + step!.slice.size - placeOf(tr.doc, callId)!.to;
+  return { ...text, written, borders: isRewriting(text) ? { ...borders, behind } : borders };
 }
 
 /** Removes the text, and restores the passage that it replaced. Returns the range of the passage. */
 export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange | undefined {
-  const place = placeOf(tr.doc, text);
+  const place = placeOf(tr.doc, text.callId, text.borders);
   if (!place) return undefined;
   const { from, to } = place;
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
@@ -178,23 +168,21 @@ export function changeAround(
   texts: readonly PendingText[],
   change: () => void,
 ): PendingText[] {
-  const taken = new Transform(tr.doc);
-  const firstSteps = texts.map((text) => {
-    const nextStep = taken.steps.length;
-    return restoreOriginal(taken, text) ? nextStep : -1;
-  });
-  const restoringSteps = taken.steps.map((step, index) => step.invert(taken.docs[index]!));
-  for (const step of taken.steps) tr.step(step);
   const start = tr.steps.length;
+  const firstSteps = texts.map((text) => {
+    const nextStep = tr.steps.length;
+    return restoreOriginal(tr, text) ? nextStep : -1;
+  });
+  const end = tr.steps.length;
   change();
   const changed = [...texts];
-  const mapping = new Mapping(tr.mapping.maps.slice(start - restoringSteps.length));
-  for (let index = restoringSteps.length - 1; index >= 0; index--) {
-    const step = restoringSteps[index]!.map(mapping.slice(index + 1));
+  const mapping = new Mapping(tr.mapping.maps.slice(start));
+  for (let index = end - 1; index >= start; index--) {
+    const step = tr.steps[index]!.invert(tr.docs[index]!).map(mapping.slice(index - start + 1));
     const { doc } = tr;
     if (!step || tr.maybeStep(step).failed) continue;
     // The index links this step with the one that it reverts, so that positions within the text are found again.
-    mapping.appendMap(step.getMap(), index);
+    mapping.appendMap(step.getMap(), index - start);
     const at = firstSteps.indexOf(index);
     if (at >= 0 && step instanceof ReplaceStep)
       changed[at] = { ...texts[at]!, original: doc.slice(step.from, step.to) };

@@ -3,24 +3,16 @@ import { ReplaceStep } from '@tiptap/pm/transform';
 import type { DocumentRange } from './transactions';
 
 /**
- * Whether the first and the last words of a text go on in blocks of the writer. Otherwise they have blocks of their own.
- * What is not given is chosen so that no empty line remains.
- */
-interface GoesOn {
-  atStart?: boolean;
-  atEnd?: boolean;
-}
-
-/**
- * Finds the step that replaces a passage by a model's text, and nothing else. If the text cuts a block, its
- * second half gets `restId`.
+ * Finds the step that replaces a passage by a model's text, and nothing else. The first and the last words can go on in
+ * blocks of the writer, or have blocks of their own; the way that leaves the fewest empty lines is taken. If the text cuts
+ * a block, its second half gets `restId`.
  */
 export function replacePassage(
   doc: Node,
   { from, to }: DocumentRange,
   written: Node,
   restId: string,
-  goesOn: GoesOn,
+  goesOnAtStart = from < to ? [true, false] : [false],
 ): ReplaceStep | undefined {
   const isOneLine = !written.textBetween(0, written.content.size, '\n').includes('\n');
   const putAt = (depth: number, atStart: boolean, atEnd: boolean) => {
@@ -50,9 +42,10 @@ export function replacePassage(
   };
   const shared = doc.resolve(from).sharedDepth(to);
   const depths = Array.from({ length: shared + 1 }, (_, index) => shared - index);
-  const choices = (given?: boolean) => (given === undefined ? [true, false] : [given]);
-  const possible = choices(goesOn.atStart).flatMap((atStart) =>
-    choices(goesOn.atEnd).flatMap((atEnd) => depths.flatMap((depth) => putAt(depth, atStart, atEnd))),
+  const possible = goesOnAtStart.flatMap((atStart) =>
+    (from < to ? [true, false] : [false]).flatMap((atEnd) =>
+      depths.flatMap((depth) => putAt(depth, atStart, atEnd)),
+    ),
   );
   return possible.sort((one, other) => one.emptyLines - other.emptyLines)[0]?.step;
 }

@@ -10,7 +10,6 @@ import {
   endText,
   isByModel,
   isEditedByWriter,
-  isStored,
   pendingWords,
   placeIsKept,
   removeText,
@@ -68,8 +67,8 @@ interface TextRunOptions {
   isOwnStep?: boolean;
   /** True for one of several parts of a rewriting. All accepted parts are one undo step, which the caller records. */
   isPart?: boolean;
-  /** Leaves partial text visible after the model has failed. */
-  keepsFailedText?: boolean;
+  /** True if the text replaces another. It then stays visible after the model has failed. */
+  isRewriting?: boolean;
 }
 
 /** The time between saves while a text is being written. A power cut loses only what came since the last one. */
@@ -179,7 +178,7 @@ export class TextRun {
     this.stopAndSave();
     // Text that the writer has already read is not removed without their decision.
     const isKept = this.options.keepsPartialText && this.text.trim() !== '';
-    if (!isKept && !this.options.keepsFailedText) this.removeFromEditor();
+    if (!isKept && !this.options.isRewriting) this.removeFromEditor();
     this.set({ phase: isKept ? 'over' : 'failed', error });
     this.options.onFailed?.(error);
   }
@@ -256,16 +255,13 @@ export class TextRun {
     this.set({ phase: 'over', isHidden: true });
   }
 
-  /**
-   * Accepts or discards the text when its editor closes. It is accepted if it is saved with the scene, unless it is an
-   * unfinished rewriting that the writer has not touched.
-   */
+  /** Accepts the text when its editor closes, unless it is a rewriting that the writer has not touched. */
   private readonly leave = () => {
-    const { editor, callId, options } = this;
-    const isWorthKeeping =
-      options.keepsPartialText || !this.isRunning || isEditedByWriter(editor!.state, callId);
+    const { isRewriting, keepsPartialText } = this.options;
+    const isWhole = keepsPartialText || !this.isRunning;
+    const isKept = isEditedByWriter(this.editor!.state, this.callId) || (isWhole && !isRewriting);
     this.stopAndSave();
-    if (isWorthKeeping && isStored(editor!.state, callId)) this.keep();
+    if (isKept) this.keep();
     else this.discard();
   };
 

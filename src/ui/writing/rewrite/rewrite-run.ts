@@ -83,7 +83,7 @@ export function rewrite(options: RewriteOptions): TextRun {
     onAccepted: isScene && !isPart ? announceAcceptedText(target.id, 'rewrite_apply') : undefined,
     isOwnStep: !isScene,
     isPart,
-    keepsFailedText: true,
+    isRewriting: true,
   });
 }
 
