@@ -203,7 +203,7 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   if (existing ? !piecesOf(state.doc, callId).length : !place) return false;
   const written = readWritten(state.schema, callId, blocks);
   if (!written) return true;
-  const text = existing ? continueText(tr, existing, written) : beginText(tr, place!, { callId, written });
+  const text = existing ? continueText(tr, existing, written) : beginText(tr, place!, callId, written);
   const others = withoutCall(pendingIn(state), callId);
   const pending = { ...others, texts: [...others.texts, text] };
   view.dispatch(asModelChange(tr, pending).setMeta('preventUpdate', !isSaved));
@@ -308,16 +308,9 @@ export function endRewritingInParts({ view, isDestroyed }: Editor) {
   view.dispatch(asModelChange(tr, { parts: [] }));
 }
 
-const writersDocuments = new WeakMap<Node, Node>();
-
 /** The document without pending texts, from which revisions are made. */
-export function writersDocument(state: EditorState): Node {
-  const { texts, parts } = pendingIn(state);
-  if (!texts.length && !parts.length) return state.doc;
-  const document = writersDocuments.get(state.doc) ?? withoutMarks(withoutPending(state.doc, texts));
-  writersDocuments.set(state.doc, document);
-  return document;
-}
+export const writersDocument = (state: EditorState): Node =>
+  withoutMarks(withoutPending(state.doc, pendingIn(state).texts));
 
 /**
  * The document to be saved. New text of a model is included, and stays marked until the writer has decided. A rewritten
@@ -377,7 +370,6 @@ export function externalChange(
 
 /** Accepts text of a model that was still pending when the document was last closed. */
 export function acceptOldTexts({ state, view }: Editor) {
-  if (!holdsModelText(state.doc)) return;
   const { tr } = state;
   removeStrayMarks(tr, pendingIn(state).texts);
   if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false));

@@ -53,7 +53,7 @@ function write(tr: Transform, place: DocumentRange, answer: string, meanwhile = 
   for (const length of [1, 2, Math.ceil(answer.length / 2), answer.length]) {
     const piece = written(answer.slice(0, length));
     if (!piece) continue;
-    text = text ? continueText(tr, text, piece) : beginText(tr, place, { callId: 'call', written: piece });
+    text = text ? continueText(tr, text, piece) : beginText(tr, place, 'call', piece);
     meanwhile();
   }
   return text!;

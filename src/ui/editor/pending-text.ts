@@ -61,23 +61,18 @@ export const isRewriting = ({ original: { content } }: PendingText): boolean =>
 
 /** Whether the writer has changed the text. */
 export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
-  const [present, asWritten] = [doc, written].map((node) =>
-    piecesOf(node, callId).map(({ from, to }) => `${node.slice(from, to)}`),
-  );
-  return `${present}` !== `${asWritten}`;
+  const wordsIn = (node: Node) => `${piecesOf(node, callId).map(({ from, to }) => node.slice(from, to))}`;
+  return wordsIn(doc) !== wordsIn(written);
 }
 
 /** Inserts the first words of a text. */
-export function beginText(
-  tr: Transform,
-  passage: DocumentRange,
-  text: Pick<PendingText, 'callId' | 'written'>,
-): PendingText {
-  const { from, to, slice } = replacePassage(tr.doc, passage, text.written, text.callId)!;
+export function beginText(tr: Transform, passage: DocumentRange, callId: string, written: Node): PendingText {
+  const { from, to, slice } = replacePassage(tr.doc, passage, written, callId)!;
   const original = tr.doc.slice(from, to);
   tr.step(new ReplaceStep(from, to, slice));
-  const words = placeOf(tr.doc, text.callId)!;
-  return { ...text, original, borders: { before: words.from - from, behind: from + slice.size - words.to } };
+  const words = placeOf(tr.doc, callId)!;
+  const borders = { before: words.from - from, behind: from + slice.size - words.to };
+  return { callId, written, original, borders };
 }
 
 /**
@@ -116,13 +111,13 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const rest = written.cut(Math.min(writtenEnd - replaced, Selection.atEnd(written).to));
   // The text behind new text stays in its own block.
   const { to } = isRewriting(text) ? placeOf(tr.doc, callId, borders)! : { to: end };
-  const [step] = [true, false].flatMap(
-    (goesOn) => replacePassage(tr.doc, { from: end - replaced, to }, rest, callId, [goesOn]) ?? [],
-  );
-  if ((changedAt === 0 || step!.to > to) && !isChanged(tr.doc, text))
-    return { ...text, ...beginText(tr, restoreOriginal(tr, text)!, { callId, written }) };
-  tr.step(step!);
-  const behind = step!.from + step!.slice.size - placeOf(tr.doc, callId)!.to;
+  const put = (goesOn: boolean) =>
+    replacePassage(tr.doc, { from: end - replaced, to }, rest, callId, [goesOn]);
+  const step = (put(true) ?? put(false))!;
+  if ((changedAt === 0 || step.to > to) && !isChanged(tr.doc, text))
+    return beginText(tr, restoreOriginal(tr, text)!, callId, written);
+  tr.step(step);
+  const behind = step.from + step.slice.size - placeOf(tr.doc, callId)!.to;
   return { ...text, written, borders: isRewriting(text) ? { ...borders, behind } : borders };
 }
 
@@ -163,11 +158,7 @@ export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
  * Changes a document while its pending texts are taken out, and puts them back afterwards. Returns the texts, whose
  * original content may have changed.
  */
-export function changeAround(
-  tr: Transform,
-  texts: readonly PendingText[],
-  change: () => void,
-): PendingText[] {
+export function changeAround(tr: Transform, texts: PendingText[], change: () => void): PendingText[] {
   const start = tr.steps.length;
   const firstSteps = texts.map((text) => {
     const nextStep = tr.steps.length;

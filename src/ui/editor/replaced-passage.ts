@@ -3,20 +3,20 @@ import { ReplaceStep } from '@tiptap/pm/transform';
 import type { DocumentRange } from './transactions';
 
 /**
- * Finds the step that replaces a passage by a model's text, and nothing else. The first and the last words can go on in
- * blocks of the writer, or have blocks of their own; the way that leaves the fewest empty lines is taken. If the text cuts
- * a block, its second half gets `restId`.
+ * Finds the step that replaces a passage by a model's text, and nothing else. Its first and last words go on in blocks of
+ * the writer if they can, unless this would leave a list item without its first line. `starts` allows only one of both for
+ * the first words. If the text cuts a block, its second half gets `restId`.
  */
 export function replacePassage(
   doc: Node,
   { from, to }: DocumentRange,
   written: Node,
   restId: string,
-  goesOnAtStart = from < to ? [true, false] : [false],
+  starts = from < to ? [true, false] : [false],
 ): ReplaceStep | undefined {
   const isOneLine = !written.textBetween(0, written.content.size, '\n').includes('\n');
-  const putAt = (depth: number, atStart: boolean, atEnd: boolean) => {
-    const $from = atStart ? doc.resolve(from) : outOfEmptied(doc.resolve(from), depth, -1);
+  const putAt = (depth: number, goesOn: boolean) => {
+    const $from = goesOn ? doc.resolve(from) : outOfEmptied(doc.resolve(from), depth, -1);
     const $to = outOfEmptied(doc.resolve(to), depth, 1);
     const [before, after] = [blocksAround($from, depth), blocksAround($to, depth, restId)];
     const { contentMatch } = $from.node(depth).type;
@@ -24,17 +24,16 @@ export function replacePassage(
       const around = contentMatch.findWrapping(block.type) ?? [];
       return around.reduceRight((inner, type) => type.create(null, inner), block);
     });
-    if (atStart) {
-      const first = before && goOn(before, written.firstChild!, 0);
-      if (!first) return [];
-      content[0] = first;
-    } else if (before) content.unshift(before);
-    if (atEnd) {
-      const isOneBlock = atStart && written.childCount === 1;
-      const last = after && goOn(after, isOneBlock ? content[0]! : written.lastChild!, -1);
-      if (!last || (isOneBlock && isOneLine && $from.depth !== $to.depth)) return [];
-      content[content.length - 1] = last;
-    } else if (after) content.push(after);
+    const first = goesOn && before ? goOn(before, written.firstChild!, 0) : null;
+    if (goesOn && !first) return [];
+    if (first) content[0] = first;
+    else if (before) content.unshift(before);
+    const isBoth = first !== null && written.childCount === 1;
+    const canMeet = after?.type === first?.type && (!isOneLine || $from.depth === $to.depth);
+    const canEnd = after && (goesOn || from < to) && (!isBoth || canMeet);
+    const last = canEnd ? goOn(after, isBoth ? first : written.lastChild!, -1) : null;
+    if (last) content[content.length - 1] = last;
+    else if (after) content.push(after);
     const slice = new Slice(Fragment.from(content), $from.depth - depth, $to.depth - depth);
     const step = new ReplaceStep($from.pos, $to.pos, slice);
     const changed = step.apply(doc).doc;
@@ -42,11 +41,7 @@ export function replacePassage(
   };
   const shared = doc.resolve(from).sharedDepth(to);
   const depths = Array.from({ length: shared + 1 }, (_, index) => shared - index);
-  const possible = goesOnAtStart.flatMap((atStart) =>
-    (from < to ? [true, false] : [false]).flatMap((atEnd) =>
-      depths.flatMap((depth) => putAt(depth, atStart, atEnd)),
-    ),
-  );
+  const possible = starts.flatMap((goesOn) => depths.flatMap((depth) => putAt(depth, goesOn)));
   return possible.sort((one, other) => one.emptyLines - other.emptyLines)[0]?.step;
 }
 

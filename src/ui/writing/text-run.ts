@@ -98,7 +98,15 @@ export class TextRun {
 
   constructor(private readonly options: TextRunOptions) {
     addRun(options.key, this);
-    this.enter(options.editor);
+    const { editor, label } = options;
+    const place = options.findPlace(editor.state.doc);
+    if (place) {
+      this.editor = editor;
+      editor.on('transaction', this.follow);
+      editor.on('leave', this.leave);
+      awaitText(editor, { callId: this.callId, place, label });
+      this.isPlaced = true;
+    }
     this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
         this.text += text;
@@ -117,16 +125,6 @@ export class TextRun {
 
   get isRunning() {
     return this.stopModel !== undefined;
-  }
-
-  private enter(editor: Editor) {
-    const place = this.options.findPlace(editor.state.doc);
-    if (!place) return;
-    this.editor = editor;
-    editor.on('transaction', this.follow);
-    editor.on('leave', this.leave);
-    awaitText(editor, { callId: this.callId, place, label: this.options.label });
-    this.isPlaced = true;
   }
 
   /** Stops the model. The text written so far waits for the writer's decision. */
@@ -198,10 +196,6 @@ export class TextRun {
   private drawOn() {
     this.frame = undefined;
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_PER_FRAME, this.text.length);
-    this.draw();
-  }
-
-  private draw() {
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
     if (text.trim() && editor && !this.state.isHidden) {
@@ -265,12 +259,6 @@ export class TextRun {
     else this.discard();
   };
 
-  private leaveEditor() {
-    this.editor?.off('transaction', this.follow);
-    this.editor?.off('leave', this.leave);
-    this.editor = null;
-  }
-
   private removeFromEditor(): DocumentRange | undefined {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
@@ -278,7 +266,9 @@ export class TextRun {
   }
 
   private endRun() {
-    this.leaveEditor();
+    this.editor?.off('transaction', this.follow);
+    this.editor?.off('leave', this.leave);
+    this.editor = null;
     removeRun(this.options.key, this);
   }
 

@@ -8,7 +8,8 @@ import { BeatStatusChip } from '../beats/BeatStatusChip';
 import { GenerationControls } from '../GenerationControls';
 import { runAt, useRun } from '../runs';
 import { modeTexts } from './rewrite-prompts';
-import type { RewritePass, Rewriting } from './use-rewriting';
+import type { RewritePass } from './rewrite-run';
+import type { Rewriting } from './use-rewriting';
 
 /**
  * Scrolls the page when the panel covers the end of the text, so that the writer can read it. Text outside of the

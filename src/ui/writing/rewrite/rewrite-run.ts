@@ -18,17 +18,24 @@ export const rewriteKey = (target: RewriteTarget) =>
     ? `rewrite:${target.type}:${target.id}:${target.fieldKind}:${target.fieldId ?? ''}`
     : `rewrite:${target.type}:${target.id}`;
 
-interface RewriteOptions extends Pick<RewriteRequest, 'target' | 'scope'> {
-  editor: Editor;
+/** The rewriting of a selection, or of a whole scene part by part. */
+export interface RewritePass extends RewriteRequest {
+  /** The selection, or the present part of the scene. */
   passage: DocumentRange;
   prompt: Prompt;
   prompts: Prompt[];
+  spellcheckSettings: SpellcheckSettings | null;
   instruction: string;
   segmentIndex: number;
   segmentCount: number;
+  /** The undo step that holds all parts accepted so far. */
+  undoGroupId?: string;
+}
+
+interface RewriteOptions extends RewritePass {
+  editor: Editor;
   novelId: string | null;
   label: string;
-  spellcheckSettings: SpellcheckSettings | null;
   waitForReady: () => Promise<unknown>;
 }
 

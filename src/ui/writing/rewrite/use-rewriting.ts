@@ -2,8 +2,6 @@ import { useQueryClient } from '@tanstack/react-query';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
-import type { Prompt } from '#shared/records/prompts';
-import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson } from '../../editor/editor-value';
 import { acceptedParts, endRewritingInParts, isModelAt } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
@@ -27,27 +25,13 @@ import {
   withoutOuterBlanks,
 } from './passages';
 import { defaultRewritePrompt, modeTexts } from './rewrite-prompts';
-import { rewrite, rewriteKey } from './rewrite-run';
+import { type RewritePass, rewrite, rewriteKey } from './rewrite-run';
 
 interface Rewritten {
   editor: Editor | null;
   target: RewriteTarget;
   /** The name of the text, when it is not a scene. */
   label?: string;
-}
-
-/** The rewriting of a selection, or of a whole scene part by part. */
-export interface RewritePass extends RewriteRequest {
-  /** The selection, or the present part of the scene. */
-  passage: DocumentRange;
-  prompt: Prompt;
-  prompts: Prompt[];
-  spellcheckSettings: SpellcheckSettings | null;
-  instruction: string;
-  segmentIndex: number;
-  segmentCount: number;
-  /** The undo step that holds all parts accepted so far. */
-  undoGroupId?: string;
 }
 
 /** Handles the requests to rewrite a text, and the writer's decisions about the result. */
@@ -170,9 +154,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const { scope, segmentIndex } = pass;
     const { doc } = editor!.state;
     // The writer may have deleted a beat between two parts meanwhile, or the whole part.
-    const others = decided
-      ? rewriteSceneSegments(doc, decided.to)
-      : rewriteSceneSegments(doc).slice(segmentIndex);
+    const others = rewriteSceneSegments(doc, decided?.to).slice(decided ? 0 : segmentIndex);
     const next = {
       ...pass,
       passage: others[0]!,
