@@ -85,6 +85,23 @@ test('a note or a lore text takes the place of the scene, without a chapter, an 
   expect(await read('{scene.subtitle}: {scene.plainText}', description)).toBe('Ann > Description: Told.');
 });
 
+test('text that the writer has hidden while its request was waiting is not sent', () => {
+  db.update(scenesTable).set({ content }).where(eq(scenesTable.id, 'scene')).run();
+  const request = { promptId: '', sceneId: 'scene', appliedProse: 'Told.\n\nHidden.' };
+  const { summaryUpdate } = contexts.fetchSceneSummaryContext(request);
+  expect(summaryUpdate).toMatchObject({ appliedProse: 'Told.', sceneProseContext: 'Told.' });
+  for (const target of [
+    { targetType: 'scene', sceneId: 'scene' },
+    { targetType: 'note', noteId: 'note' },
+    { ...ofField, fieldId: 'past' },
+  ] as const) {
+    const rewriting = (sourceText: string) => () =>
+      contexts.fetchTextEnhancementContext({ ...rewrite, ...target, sourceText });
+    expect(rewriting('Told.')).not.toThrow();
+    expect(rewriting('Told.\n\nHidden.')).toThrow('kept from the AI');
+  }
+});
+
 test('the description of a speaking character leaves out everything hidden from models', () => {
   const line = { promptId: '', sceneId: 'scene', textBeforeCursor: ' ', textAfterCursor: '' };
   const speaker = (loreEntryId: string) => contexts.fetchDialogueLineContext({ ...line, loreEntryId });

@@ -30,7 +30,8 @@ export interface PromptContext {
   dialogueLine?: TemplateRecord;
 }
 
-type Place = Pick<PromptContext, 'novelId' | 'scene'>;
+/** A text that a model may rewrite, as it is stored. */
+type Place = Pick<PromptContext, 'novelId' | 'scene'> & { text: unknown };
 type FieldRewrite = Extract<TextEnhancementRequest, { targetType: 'loreEntry' }>;
 
 const emptyContext = { message: '', textBefore: '', isStartOfText: true };
@@ -74,7 +75,8 @@ export class ContextDataLoader {
       segmentIndex,
       segmentCount,
     };
-    const { about, ...place } = this.findText(request);
+    const { about, text, ...place } = this.findText(request);
+    refuseHidden(sourceText, text);
     return {
       ...emptyContext,
       ...place,
@@ -113,8 +115,10 @@ export class ContextDataLoader {
 
   private findText(request: TextEnhancementRequest): Place & { about?: TemplateRecord } {
     switch (request.targetType) {
-      case 'scene':
-        return { novelId: this.findScene(request.sceneId).novelId, scene: { id: request.sceneId } };
+      case 'scene': {
+        const { novelId, content } = this.findScene(request.sceneId);
+        return { novelId, scene: { id: request.sceneId }, text: content };
+      }
       case 'note':
         return this.findNote(request.noteId);
       case 'loreEntry':
@@ -136,7 +140,7 @@ export class ContextDataLoader {
       .get();
     if (!note?.novelId) throw new Error(`Note with ID ${id} not found.`);
     const prose = docToPlainText(note.content, { excludeAiHiddenSections: true });
-    return { novelId: note.novelId, scene: { id, subtitle: note.name, prose } };
+    return { novelId: note.novelId, scene: { id, subtitle: note.name, prose }, text: note.content };
   }
 
   private findField(request: FieldRewrite): Place & { about: TemplateRecord } {
@@ -154,6 +158,7 @@ export class ContextDataLoader {
     const label = request.fieldLabel?.trim() || ownLabel;
     return {
       novelId,
+      text,
       scene: {
         id: entry.id,
         subtitle: [name, label].filter(Boolean).join(' > ') || null,
@@ -190,6 +195,14 @@ export class ContextDataLoader {
     if (!entry) throw entryNotFound(id);
     return entry;
   }
+}
+
+/** Throws if the writer has hidden a part of the passage while the request was waiting. */
+function refuseHidden(passage: string, text: unknown): void {
+  const whole = docToPlainText(text);
+  const readable = docToPlainText(text, { excludeAiHiddenSections: true });
+  const isHidden = (part: string) => whole.includes(part) && !readable.includes(part);
+  if (passage.split(/\n{2,}/).some(isHidden)) throw new Error('This passage is kept from the AI now.');
 }
 
 const entryNotFound = (id: string) => new Error(`Lore entry with ID ${id} not found.`);
