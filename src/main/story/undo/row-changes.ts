@@ -43,8 +43,11 @@ const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?
 const structureTables = ['novels', 'acts', 'chapters', 'scenes'];
 const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
 
-/** The part of the story in which the change adds, removes or moves something. Null for other changes. */
-export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'lore' | null {
+/**
+ * The part of the story in which the change adds, removes or moves something. Null for other changes. Databases store
+ * these names, so the lore keeps its older one.
+ */
+export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'codex' | null {
   if (before && after && !placeColumns.some((name) => name in after)) return null;
-  return structureTables.includes(table) ? 'structure' : 'lore';
+  return structureTables.includes(table) ? 'structure' : 'codex';
 }
