@@ -26,7 +26,11 @@ type StatusListener = (status: LanguageAssetInstallStatus) => void;
 const NAMES: Record<string, string> = { en: 'English', uk: 'Ukrainian' };
 const GIBIBYTE = 1024 ** 3;
 
-/** Lets a test try the pages for language data without a download. Languages without an override use the real calls. */
+/**
+ * Lets external test runners try the pages for language data without a download of gigabytes. They call `testCalls`, as
+ * `window.e2e`, to say which data a language has. Pages then get that from `textCheck`, which passes all requests for
+ * other languages on to the program.
+ */
 export function mockLanguageAssets(real: TextCheck, story: Pick<Bridge, 'novels' | 'novelPreferences'>) {
   const overrides = new Map<string, LanguageAssetOverride>();
   const listeners = new Set<StatusListener>();

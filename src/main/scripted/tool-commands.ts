@@ -1,6 +1,11 @@
 import type { GenerationCallbacks, ToolProvider } from '../llm/generation';
 import type { E2ECommandKind } from './directives';
 
+/*
+ * The scripted model cannot decide by itself to call a tool. A test writes a command such as `[e2e-tool:create-outline]`
+ * into its chat message, and the model makes the calls that are listed here.
+ */
+
 /** Calls a tool and returns its result. */
 type Call = (id: string, tool: string, parameters: object) => Promise<unknown>;
 

@@ -50,7 +50,11 @@ function replaceWords(tr: Transform, position: number, whole: Node, incoming: No
   }
 }
 
-/** Leaves out the equal text around the changes in a paragraph, whose words need no comparison. */
+/**
+ * Leaves out the equal text around the changes in a lone paragraph, whose words need no comparison. `skipped` is its length
+ * before the changes. `closing` is the length of the paragraph's closing token, which no change may replace: a caret at the
+ * end of the paragraph would move to the next one.
+ */
 function trimParagraph(before: Node, after: Node) {
   const [old, now] = [before.firstChild, after.firstChild];
   if (before.childCount !== 1 || after.childCount !== 1 || !old!.isTextblock || !old!.sameMarkup(now!))
@@ -63,7 +67,6 @@ function trimParagraph(before: Node, after: Node) {
     before: before.copy(Fragment.from(old!.cut(start, a + overlap))),
     after: after.copy(Fragment.from(now!.cut(start, b + overlap))),
     skipped: start,
-    /** The end of the paragraph itself does not change. */
     closing: 1,
   };
 }

@@ -7,7 +7,16 @@ import { diffTokens, isWord, textIn } from './token-diff';
 /*
  * A three-way merge of texts, as lists of words. Both authors started from the known text. Each of its words keeps its
  * position, and so does everything that was inserted before it. Going through these positions in order gives the merged
- * text.
+ * text:
+ *
+ *     known   It rained       all night.
+ *     writer  It rained again all night.
+ *     other   It snowed       all night.
+ *     merged  It snowed again all night.
+ *
+ * 1. `settleBlocks` takes over the paragraphs that only one author has changed.
+ * 2. `Merge` finds each author's edits of the others and puts them together. It refuses an edit of the other author where
+ *    the writer has changed the same words, and where it is half of a move whose other half was refused.
  */
 
 /** A change that an author has made to the known words. */

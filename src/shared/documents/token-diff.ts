@@ -1,7 +1,10 @@
 import { type Change, changesBetween } from '../sequence-diff';
 import type { Token } from './text-tokens';
 
-/** Finds the differences between two texts. The units are words with their punctuation, and whole blocks. */
+/**
+ * Finds the differences between two texts, as a reader would name them. A plain comparison would also match full stops,
+ * spaces and short words that are the same by chance, and split a rewritten sentence into many small changes.
+ */
 export function diffTokens(before: Token[], after: Token[]): Change[] {
   const [known, later] = [joinPunctuation(before), joinPunctuation(after)];
   const changes = changesBetween(known.keys, later.keys).flatMap((change) => {
