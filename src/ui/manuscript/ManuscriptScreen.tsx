@@ -1,14 +1,14 @@
-import { Alert, Typography } from '@mui/material';
+import { Alert, CircularProgress, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useQuery } from '@tanstack/react-query';
-import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
 import { Loading } from 'react-admin';
 import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
-import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
+import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { loreQuery } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import type { NovelStructure } from '../novel/novel-structure';
+import { type NovelStructure, scenesOf } from '../novel/novel-structure';
 import { RenderQueue, RenderQueueContext } from '../novel/render-queue';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
@@ -44,6 +44,9 @@ const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: 
 /** The same element for every render of the screen, so that React leaves the text alone. */
 const manuscriptText = <ManuscriptText />;
 
+/** The length from which a scene takes noticeably long to appear, in characters. */
+const longText = 150_000;
+
 function Manuscript({ structure }: { structure: NovelStructure }) {
   const [savesPlace, setSavesPlace] = useState(true);
   const destination = useDestination(structure);
@@ -54,12 +57,15 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
   const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
+  const { textLength } = scenesOf(structure).find(({ id }) => id === firstScene) ?? {};
+  // The browser needs so long for the layout of such a scene that the page shows a sign before.
+  const isDrawn = useDeferredValue(true, (textLength ?? 0) < longText);
   const text = useRef<HTMLDivElement>(null);
   const { settings } = useFormatSettings();
   useRememberedPlace({
     structure,
     destination,
-    isReady: isHeightKnown,
+    isReady: isHeightKnown && isDrawn,
     savesPlace: savesPlace && settings.rememberCursorPosition !== false,
     text,
   });
@@ -78,7 +84,13 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
           <ManuscriptExtras novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isHeightKnown ? undefined : 0 }}>
-            {manuscriptText}
+            {isDrawn ? (
+              manuscriptText
+            ) : (
+              <CenteredNotice>
+                <CircularProgress />
+              </CenteredNotice>
+            )}
           </div>
         </NovelSearchProvider>
       </SceneSurroundingsProvider>
