@@ -362,3 +362,37 @@ test('a paragraph that was dragged into another scene goes back and forth in one
     await eventually(async () => expect(await texts()).toEqual(states[state]));
   }
 });
+
+test('words and a label set right after them are undone in their order, also after a visit to another page', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('One.'));
+  const [scene] = sceneIds as [string];
+  await call('sceneRevisions.create', { sceneId: scene, content: paragraphs('One.') });
+  await call('labels.create', { label: 'Fog', color: 'blue' });
+  await putCaretAfter(page, scene, 'One.');
+  await page.keyboard.type(' Two.');
+  await setLabels(page, scene, 'Fog');
+  await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(scene));
+  const state = async () => [await shown(page, scene), ...(await labelsOf(page, scene))];
+  for (const left of [['One. Two.'], ['One.']]) {
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await state()).toEqual(left));
+  }
+});
+
+test('a subtitle that was just undone comes back with the redo key', async () => {
+  const [scene] = (await openNovel(paragraphs('One.'))).sceneIds as [string];
+  const subtitles = () => page.$$(`#scene-${scene} .scene-subtitle`);
+  await page.locator(`#scene-${scene} .scene-menus button`).click();
+  await page.locator('[role="menuitem"] ::-p-text(Add Subtitle)').click();
+  await page.waitForSelector(`#scene-${scene} .scene-subtitle:focus`);
+  for (const [key, count] of [
+    ['z', 0],
+    ['y', 1],
+  ] as const) {
+    await pressWithControl(page, key);
+    await eventually(async () => expect(await subtitles()).toHaveLength(count));
+  }
+});

@@ -122,6 +122,9 @@ export function saverFor<Value>(register: SavingRegister, options: AutosaveOptio
   return existing?.isUnsaved ? existing : new EditSaver(register, options);
 }
 
+/** Whether the page is just sending what was typed, not what the writer has clicked. */
+export let isSendingEdit = false;
+
 export class EditSaver<Value> {
   value: Value;
   /** The last value that was read from the program or sent to it. */
@@ -204,7 +207,9 @@ export class EditSaver<Value> {
   /** Sends a value, even if the program has it already. */
   readonly send = (value: Value, save = this.options.save): Promise<void> => {
     const { edits, isSaving: isAhead } = this;
+    isSendingEdit = true;
     const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped, this.basis);
+    isSendingEdit = false;
     this.sent = value;
     this.unanswered += 1;
     this.report('saving');

@@ -1,4 +1,4 @@
-import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoHistoryEntry } from '#shared/records/undo';
 
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
@@ -61,17 +61,12 @@ export function isInFocus(
   }
 }
 
-const setBesideText: UndoActionType[] = [
-  'scene.label.assign',
-  'scene.label.remove',
-  'scene.lore.assign',
-  'scene.lore.remove',
-  'scene.pov',
-];
+/** Changes of what is shown beside the text of a scene. */
+const besideText = /^scene\.(label|lore|pov|subtitle|summary)/;
 
 /** Whether an entry changed something beside the text of a scene that is now on the screen. */
 export function isSeenBesideText({ actionType, entityId }: UndoHistoryEntry): boolean {
-  if (!setBesideText.includes(actionType)) return false;
+  if (!besideText.test(actionType)) return false;
   const place = document.querySelector(`[data-scene-id="${CSS.escape(entityId)}"]`)?.getBoundingClientRect();
   return place !== undefined && place.bottom > 0 && place.top < window.innerHeight;
 }

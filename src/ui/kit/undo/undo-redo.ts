@@ -11,6 +11,7 @@ import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { readStoryAgain } from '../records/refreshers';
+import { isSendingEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
@@ -72,12 +73,15 @@ export class UndoRedo {
   private lastLook: object | undefined;
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
-  private readonly texts = new TextSteps(() => {
-    const editorCanUndo = this.texts.newest('undo') !== undefined;
-    const editorCanRedo = this.texts.newest('redo') !== undefined;
-    if (editorCanUndo !== this.state.editorCanUndo || editorCanRedo !== this.state.editorCanRedo)
-      this.set({ editorCanUndo, editorCanRedo });
-  });
+  private readonly texts = new TextSteps(
+    () => {
+      const editorCanUndo = this.texts.newest('undo') !== undefined;
+      const editorCanRedo = this.texts.newest('redo') !== undefined;
+      if (editorCanUndo !== this.state.editorCanUndo || editorCanRedo !== this.state.editorCanRedo)
+        this.set({ editorCanUndo, editorCanRedo });
+    },
+    () => this.saving.saveNow(),
+  );
   /** Lets undo and redo include the steps of an editor. */
   readonly follow = this.texts.follow;
   /** The changes that the writer has undone or redone since any other key or click. They know them. */
@@ -172,8 +176,9 @@ export class UndoRedo {
     return { undo: undo?.data ?? [], redo: redo?.data ?? [] };
   }
 
-  /** Call it before a change of the story is sent. */
+  /** Call it before a change of the story is sent. What was typed before it is stored before it. */
   readonly beginChange = () => {
+    if (!isSendingEdit) this.saving.saveNow();
     this.texts.noteChange();
     this.texts.endRedo();
   };
