@@ -1,6 +1,6 @@
 import type { Rule } from '../rule';
 import { needsContraction, needsPossessive, needsThere } from './possessives';
-import { findThen, findToo, findWhere } from './then-where-too';
+import { findThen, findTo, findToo, findWhere } from './then-where-too';
 
 const beds = 'bed|floor|grass|ground|sofa|couch|sand|snow|back|side|grave|road|street|sun';
 
@@ -215,21 +215,6 @@ export const confusions: Rule[] = [
     id: 'THEN_THAN',
     message: 'A comparison needs “than”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      ['rather [then]', 'than'],
-      [
-        'more|less|other [then] a|an|one|two|three|ever|before|usual|anyone|anything|enough|half|twice|that|just',
-        'than',
-      ],
-      ['better|worse [then] ever|before|usual|anyone|anything|nothing|most|me|him|them|us|that', 'than'],
-      [
-        'is|was|were|are|be|been|much|far|even|no|looked|felt|seemed <comparative> [then] <determiner|object>|i|he|she|they|we|before|ever',
-        'than',
-      ],
-      ['rather <word> [then] !$', 'than'],
-      ['more|less <adjective>|often|likely|slowly|quickly [then] !$|he|she|i|they|we|it', 'than'],
-      ['cost|costs|weighed|knew|know|knows|earned|is|was|be|had more|less [then] <subject>', 'than'],
-    ],
     find: findThen,
     wrong: [
       'I would stay rather [then] run. → than',
@@ -250,24 +235,10 @@ export const confusions: Rule[] = [
     id: 'TO_TOO',
     message: 'More than enough is “too”.',
     category: 'CONFUSED_WORDS',
-    phrases: [
-      [
-        "is|was|were|are|be|been|far|way|it's|that's|i'm|he's|she's|not|all [to] much|many|late|early|soon|small|big|hard|dark|cold|hot|tired|weak|young|old|heavy|loud !as|for|to|from",
-        'too',
-      ],
-      ['^ [to] late|much $', 'too'],
-      ['gone|go|goes|went|going [to] far|fast $', 'too'],
-      [
-        "is|was|were|are|am|be|been|felt|seemed|looked|grew|got|it's|i'm|he's|she's [to] <quality> $|to|for|and|but|now",
-        'too',
-      ],
-      ['have|had|has|with|drank|drunk|ate|eaten|said|spent|asked [to] much|many', 'too'],
-      [
-        "is|was|were|am|are|been|i'm|he's|she's|it's|we're [to] tired|late|early|young|old|weak|afraid|busy|drunk|sick|ill|scared|small|dark to",
-        'too',
-      ],
-    ],
-    find: findToo,
+    find: function* (passage, facts) {
+      yield* findTo(passage, facts);
+      yield* findToo(passage, facts);
+    },
     wrong: [
       'It was [to] late. → too',
       'He is far [to] young. → too',

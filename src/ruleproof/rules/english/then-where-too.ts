@@ -2,25 +2,27 @@ import type { Passage } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import type { Facts, Hit } from '../rule';
 
-/** Finds "then" in place of "than": "more pain then she had feared", but not "one more look then she left". */
+/** Finds "then" after a comparison: "more pain then she had feared", but not "one more look then she left". */
 export function* findThen({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
-  for (const [index, { lower, from, to }] of tokens.entries()) {
-    if (lower !== 'then' || !/^(?:i|you|he|she|it|we|they)$/.test(tokens[index + 1]?.lower ?? '')) continue;
+  for (const [index, { lower, from, to, sentence }] of tokens.entries()) {
+    const next = tokens[index + 1];
+    if (lower !== 'then' || next?.kind !== 'word' || next.sentence !== sentence) continue;
+    const before = tokens.slice(Math.max(0, index - 4), index).map((token) => token.lower);
+    const more = before.findLastIndex(
+      (word) => /^(?:more|less|fewer|worse|better|longer|rather)$/.test(word) || lexicon.isComparative(word),
+    );
+    const between = before.slice(more + 1);
+    const counts = /^(?:one|once|a|few|some|two|three|little|bit|any|the)$/.test(before[more - 1] ?? '');
     if (
-      !/^(?:had|has|have|was|were|is|are|did|do|does|could|can|would|ever|used|expected|wanted|thought|needed|intended|deserved)$/.test(
-        tokens[index + 2]?.lower ?? '',
-      )
+      more === -1 ||
+      counts ||
+      between.some((word) => /^\W|^(?:and|but)$/.test(word) || lexicon.baseOf(word))
     )
       continue;
-    const before = tokens.slice(Math.max(0, index - 4), index);
-    const clause = before.slice(before.findLastIndex(({ kind }) => kind === 'mark') + 1);
-    const more = clause.findLastIndex(
-      (word) => /^(?:more|less|fewer|worse|better)$/.test(word.lower) || lexicon.isComparative(word.lower),
-    );
-    const counts = /^(?:one|once|a|few|some|two|three|little|bit|any|no|the)$/.test(
-      tokens[index - clause.length + more - 1]?.lower ?? '',
-    );
-    if (more !== -1 && !counts) yield { from, to, replacements: ['than'] };
+    // "He felt better then and there", "she was younger then than now", "he ate more then slept".
+    const isLater = /^(?:and|but|or|than|would|of|in|at|on|as|when|because|with|to)$/.test(next.lower);
+    const isDeed = before[more] !== 'rather' && lexicon.baseOf(next.lower) !== undefined;
+    if (!isLater && !isDeed) yield { from, to, replacements: ['than'] };
   }
 }
 
@@ -39,6 +41,31 @@ export function* findWhere({ tokens }: Passage, { lexicon }: Facts): Iterable<Hi
 const howSomethingIs =
   /^(?:.+'s|.+'re|i'm|is|are|was|were|be|been|way|far|all|feels?|felt|seems?|seemed|looks?|looked|got|grew|here|there|.+ly)$/;
 const subjects = /^(?:i|you|we|they|these|those|all|both|who)$/;
+
+/** Finds "to" before too much of something: "it was to late", "you talk to much", but not "it was to be". */
+export function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+  for (const [index, { lower, from, to }] of tokens.entries()) {
+    const [before, next, after] = [tokens[index - 1]?.lower ?? '', tokens[index + 1], tokens[index + 2]];
+    if (lower !== 'to' || next?.kind !== 'word') continue;
+    const isMuch = /^(?:much|many|hot|fast|late|often|quickly|soon|hard)$/.test(next.lower);
+    const isQuality =
+      isMuch ||
+      (/^(?!one$|very$|new$)/.test(next.lower) &&
+        lexicon.isAdjective(next.lower) &&
+        !lexicon.isVerb(next.lower));
+    // "He was kind to many people", "from early to late".
+    const isDegree =
+      howSomethingIs.test(before) &&
+      !before.endsWith('ly') &&
+      (isMuch || !lexicon.isNoun(after?.lower ?? ''));
+    const isAlone =
+      isMuch &&
+      next.lower !== 'many' &&
+      (after?.kind !== 'word' || /^(?:to|for)$/.test(after.lower)) &&
+      !before.endsWith('ly');
+    if (isQuality && (isDegree || isAlone)) yield { from, to, replacements: ['too'] };
+  }
+}
 
 /**
  * Finds "too" in place of "to": "he ran in too find her", but not "it was too sound to break" or "they too find it".
