@@ -12,16 +12,9 @@ export const thirdPerson = (verb: string) => {
   return /(?:[sxz]|[cs]h)$/.test(verb) ? `${verb}es` : `${verb}s`;
 };
 
-const pairs = [
-  ['was', 'were'],
-  ['is', 'are'],
-  ['has', 'have'],
-  ['wasn’t', 'weren’t'],
-  ['isn’t', 'aren’t'],
-  ['hasn’t', 'haven’t'],
-  ['doesn’t', 'don’t'],
-  ['does', 'do'],
-] as const;
+const pairs = 'was were|is are|has have|does do|wasn’t weren’t|isn’t aren’t|hasn’t haven’t|doesn’t don’t'
+  .split('|')
+  .map((pair) => pair.split(' ') as [one: string, many: string]);
 const formsForMany = new Map(pairs.map(([one, many]) => [withStraightApostrophes(one), many]));
 const formsForOne = new Map(pairs.map(([one, many]) => [withStraightApostrophes(many), one]));
 

@@ -305,12 +305,14 @@ export const confusions: Rule[] = [
       ['half|quarter [passed] <number>|one', 'past'],
       ['in the [passed] $', 'past'],
       ['^ he|she|they|i|we|it [past] him|her|them|me|us|the|a|his|my', 'passed'],
-      ['years|months|weeks|days|hours|minutes [past] before|until|since|without|and', 'passed'],
       [
         "had|has|have|hadn't|hasn't|haven't (just|already|not) [past] $|<determiner|object>|by|through|over|out|on|away|since",
         'passed',
       ],
-      ['time|moment|day|night|hour|storm|danger [past] quickly|slowly|quietly|before|without', 'passed'],
+      [
+        'time|moment|day|night|hour|storm|danger|years|months|weeks|days|hours|minutes [past] quickly|slowly|quietly|before|until|since|without',
+        'passed',
+      ],
     ],
     wrong: [
       'She walked [passed] the church. → past',
@@ -330,11 +332,12 @@ export const confusions: Rule[] = [
     category: 'CONFUSED_WORDS',
     phrases: [
       ['[quiet] a|an few|lot|bit|while|sight|good|some', 'quite'],
-      ['be|keep|stay|kept|stayed|went|fell [quite] $', 'quiet'],
       ['[quite] as a mouse|grave|tomb', 'quiet'],
       ['[quiet] a surprise|shock|sight|feat|story|achievement|change|woman|character', 'quite'],
-      ['was|is|were|so|very|too|all [quite] $|now|again|except', 'quiet'],
-      ['lay|sat|stay|stayed|keep|kept [quite] for|until|while|and|now|when', 'quiet'],
+      [
+        'be|was|is|were|so|very|too|all|keep|stay|kept|stayed|went|fell|lay|sat [quite] $|for|until|while|now|when|again|except',
+        'quiet',
+      ],
       ['is|was|were|am|are|been|seem|seems|seemed|looked|not [quiet] <adjective|past> !enough', 'quite'],
     ],
     wrong: [

@@ -247,13 +247,8 @@ export const grammar: Rule[] = [
     phrases: [
       ["didn't|doesn't|don't (even|really|ever|actually|just|quite|fully|always) !used [<misplaced>]", base],
       ['did|does|do not|never (even|really|ever|actually|just|quite|fully|always) !used [<misplaced>]', base],
-      ['who|what|when|where|why|how did he|she|it|they|we|you|i (ever|really|just) [<misplaced>]', base],
-      [
-        "^ did|didn't he|she|it|they|we|you|i|anyone|anybody|someone|<name> (ever|really|just|not|even) [<misplaced>]",
-        base,
-      ],
-      ['^ did <determiner> <noun> (ever|really) [<misplaced>]', base],
-      ['what|when|where|why|how did <determiner> <noun> (ever|really) [<misplaced>]', base],
+      ["did|didn't <subject>|anyone|anybody|someone|<name> (ever|really|just|not|even) [<misplaced>]", base],
+      ['did <determiner> <noun> (ever|really) [<misplaced>]', base],
     ],
     wrong: [
       'She didn’t [went] home. → go',
@@ -276,17 +271,11 @@ export const grammar: Rule[] = [
     category: 'GRAMMAR',
     narration: true,
     phrases: [
-      [
-        "^ i|he|she|it|they|we|you could|would|should|might|must|will|can|couldn't|wouldn't|shouldn't|won't|can't (not) [<past>]",
-        (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
-      ],
+      ['^ <subject> <modal> (not) [<past>]', base],
       ["couldn't|wouldn't|shouldn't|can't|won't|cannot [<misplaced>]", base],
       ['could|would|should|might|must|will|can not [<misplaced>]', base],
       ['<modal> (not|never|also|still) [has] !to', 'have'],
-      [
-        'want|wants|wanted|going|began|tried|trying|started|decided to [<past>]',
-        (words, lexicon) => lexicon.baseOf(words.at(-1)!)!,
-      ],
+      ['want|wants|wanted|going|began|tried|trying|started|decided to [<past>]', base],
     ],
     wrong: ['He could [went] home. → go', 'She must [has] known. → have', 'She wanted to [took] it. → take'],
     right: [
@@ -301,12 +290,6 @@ export const grammar: Rule[] = [
     message: 'After “have” the verb needs its participle.',
     category: 'GRAMMAR',
     narration: true,
-    phrases: [
-      ['^ i|they|we|you have (never|already|just) [<preterite>]', participle],
-      ["haven't|hasn't|hadn't|i've|you've|we've|they've (never|already|just) [<preterite>]", participle],
-      ["could|would|should|might|must|couldn't|shouldn't|wouldn't have [<preterite>]", participle],
-      ['been|being|was|were|be !rose|broke|bore|woke|saw|was|were|did [<preterite>]', participle],
-    ],
     find: findPreterites,
     wrong: [
       'She had [went] home. → gone',
@@ -411,31 +394,29 @@ function base(words: string[], lexicon: Lexicon): string | string[] {
   return lexicon.baseOfMisplaced(words.at(-1)!) ?? [];
 }
 
-function participle(words: string[], lexicon: Lexicon): string[] {
-  return [lexicon.participleOf(words.at(-1)!) ?? ''].filter(Boolean);
-}
-
-/** Finds a past tense instead of a participle after any subject: "the boy had went". */
+/** Finds a past tense instead of a participle: "the boy had went", "it was wrote in a hurry". */
 function* findPreterites({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
-  for (const [index, { lower, spoken }] of tokens.entries()) {
-    if (spoken || !/^(?:had|has)$/.test(lower)) continue;
-    const verb =
-      tokens[
-        /^(?:never|already|just|only|\p{L}+ly)$/u.test(tokens[index + 1]?.lower ?? '') ? index + 2 : index + 1
-      ];
-    const participle = verb && lexicon.participleOf(verb.lower);
-    const [noun, subject] = [tokens[index - 2], tokens[index - 1]];
-    // "The money they had went to the boy", "what little she had fell from her hand".
-    const isRelative =
-      (/^(?:i|you|he|she|it|we|they)$/.test(subject?.lower ?? '') && noun?.kind === 'word') ||
-      tokens
-        .slice(Math.max(0, index - 6), index)
-        .some((token) => /^(?:all|what|whatever|everything|anything|nothing|that)$/.test(token.lower));
-    if (!participle || isRelative || subject?.kind !== 'word') continue;
-    // "She had rose petals in her hair."
-    const next = tokens[tokens.indexOf(verb) + 1];
-    if (/^(?:rose|saw|bore|fell)$/.test(verb.lower) && next && lexicon.isNoun(next.lower)) continue;
-    yield { from: verb.from, to: verb.to, replacements: [participle] };
+  for (const [index, { lower, spoken, from, to }] of tokens.entries()) {
+    const participle = spoken ? undefined : lexicon.participleOf(lower);
+    if (!participle) continue;
+    const isAdverb = /^(?:never|already|just|only|\p{L}+ly)$/u.test(tokens[index - 1]?.lower ?? '');
+    const earlier = tokens
+      .slice(Math.max(0, index - 7), isAdverb ? index - 1 : index)
+      .map((token) => token.lower);
+    const [auxiliary = '', subject = '', noun = ''] = earlier.toReversed();
+    const hits = [{ from, to, replacements: [participle] }];
+    if (/^(?:be|been|being|was|were)$/.test(auxiliary)) {
+      // "He was broke", "the sky was rose".
+      if (!/^(?:rose|broke|bore|woke|saw|was|were|did)$/.test(lower)) yield* hits;
+    } else if (/(?:^ha(?:d|s|ve)(?:n't)?|'ve)$/.test(auxiliary)) {
+      // "The money they had went to the boy", "what little she had fell from her hand".
+      const isRelative =
+        (/^(?:i|you|he|she|it|we|they)$/.test(subject) && /^\w/.test(noun)) ||
+        earlier.some((word) => /^(?:all|what|whatever|everything|anything|nothing|that)$/.test(word));
+      // "She had rose petals in her hair."
+      const isNoun = /^(?:rose|saw|bore|fell)$/.test(lower) && lexicon.isNoun(tokens[index + 1]?.lower ?? '');
+      if (!isRelative && !isNoun) yield* hits;
+    }
   }
 }
 

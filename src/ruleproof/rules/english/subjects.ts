@@ -123,30 +123,15 @@ const mayBeOne = ({ words, shape, at, before }: Place) =>
 
 function readPronoun(found: Place): Subject | undefined {
   const { words, at, before } = found;
-  const next = words[at + 1]?.lower;
+  const [word, next] = [words[at]!.lower, words[at + 1]?.lower];
   const many: Subject = { number: 'many', ruleId: 'BE_AGR', verb: at + 1, isCertain: true };
-  const one: Subject = { ...many, number: 'one' };
-  switch (words[at]!.lower) {
-    case 'we':
-    case 'they':
-      return many;
-    case 'he':
-    case 'she':
-      return mayBeOne(found) && next !== 'and' ? one : undefined;
-    case 'it':
-    case 'this':
-      // "He said it like a prayer."
-      return mayBeOne(found) && opensPlainly(before) && next !== 'like'
-        ? { ...one, isCertain: words[at]!.lower === 'it' }
-        : undefined;
-    case 'you':
-      return opensPlainly(before) ? many : undefined;
-    case 'who':
-    case 'which':
-      return readRelative(found);
-    default:
-      return undefined;
-  }
+  if (/^wh(?:o|ich)$/.test(word)) return readRelative(found);
+  if (/^(?:we|they)$/.test(word) || (word === 'you' && opensPlainly(before))) return many;
+  // "He said it like a prayer."
+  const isOne = /^s?he$/.test(word)
+    ? next !== 'and'
+    : /^(?:it|this)$/.test(word) && next !== 'like' && opensPlainly(before);
+  return isOne && mayBeOne(found) ? { ...many, number: 'one', isCertain: word !== 'this' } : undefined;
 }
 
 /** Reads a relative clause: "the men who was", "Anna, who were", but not "a leader of men who was". */

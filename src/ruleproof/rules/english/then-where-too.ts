@@ -46,24 +46,14 @@ const subjects = /^(?:i|you|we|they|these|those|all|both|who)$/;
 export function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, from, to }] of tokens.entries()) {
     const [before, next, after] = [tokens[index - 1]?.lower ?? '', tokens[index + 1], tokens[index + 2]];
-    if (lower !== 'to' || next?.kind !== 'word') continue;
+    // "He spoke mostly to young people."
+    if (lower !== 'to' || next?.kind !== 'word' || before.endsWith('ly')) continue;
     const isMuch = /^(?:much|many|hot|fast|late|often|quickly|soon|hard)$/.test(next.lower);
-    const isQuality =
-      isMuch ||
-      (/^(?!one$|very$|new$)/.test(next.lower) &&
-        lexicon.isAdjective(next.lower) &&
-        !lexicon.isVerb(next.lower));
-    // "He was kind to many people", "from early to late".
-    const isDegree =
-      howSomethingIs.test(before) &&
-      !before.endsWith('ly') &&
-      (isMuch || !lexicon.isNoun(after?.lower ?? ''));
-    const isAlone =
-      isMuch &&
-      next.lower !== 'many' &&
-      (after?.kind !== 'word' || /^(?:to|for)$/.test(after.lower)) &&
-      !before.endsWith('ly');
-    if (isQuality && (isDegree || isAlone)) yield { from, to, replacements: ['too'] };
+    const isQuality = /^(?!one$|very$|new$)/.test(next.lower) && lexicon.isAdjective(next.lower);
+    // "He was kind to many people", "from early to late", "it was to dry in the sun".
+    const isHow = isMuch || (isQuality && !lexicon.isVerb(next.lower) && !lexicon.isNoun(after?.lower ?? ''));
+    const isAfterDeed = isMuch && next.lower !== 'many' && !/^(?!to$|for$)\w/.test(after?.lower ?? '');
+    if (isAfterDeed || (isHow && howSomethingIs.test(before))) yield { from, to, replacements: ['too'] };
   }
 }
 
