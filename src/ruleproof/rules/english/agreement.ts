@@ -18,9 +18,7 @@ const pairs = 'was were|is are|has have|does do|wasn’t weren’t|isn’t aren�
 const formsForMany = new Map(pairs.map(([one, many]) => [withStraightApostrophes(one), many]));
 const formsForOne = new Map(pairs.map(([one, many]) => [withStraightApostrophes(many), one]));
 
-interface Disagreement extends Hit {
-  ruleId: AgreementRule;
-}
+type Disagreement = Hit & { ruleId: AgreementRule };
 
 const found = new WeakMap<Passage, Disagreement[]>();
 
@@ -37,7 +35,7 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
     const shape = readShape(words, readClasses(words.map(({ text }) => text)), lexicon);
     for (const at of words.keys()) {
       if (words[at]!.spoken) continue;
-      const subject = readSubject(words, shape, at, lexicon);
+      const subject = readSubject({ words, shape, lexicon }, at);
       const found = subject && correct(words, shape, at, subject, lexicon);
       if (!found) continue;
       const { from, to, text } = words[subject.verb]!;

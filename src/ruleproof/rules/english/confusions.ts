@@ -1,6 +1,6 @@
 import type { Rule } from '../rule';
 import { needsContraction, needsPossessive, needsThere } from './possessives';
-import { findThen, findTo, findToo, findWhere } from './then-where-too';
+import { findThen, findToAndToo, findWhere } from './then-where-too';
 
 const beds = 'bed|floor|grass|ground|sofa|couch|sand|snow|back|side|grave|road|street|sun';
 
@@ -139,6 +139,7 @@ export const confusions: Rule[] = [
     id: 'THERE_THEIR',
     message: 'What belongs to them is “their”.',
     category: 'CONFUSED_WORDS',
+    phrases: [["know|knew|forget|forgot|remember|remembered [there|they're] names|faces|voices", 'their']],
     find: needsPossessive(['there', "they're"], 'their'),
     wrong: [
       '[There] dog was old. → Their',
@@ -235,10 +236,7 @@ export const confusions: Rule[] = [
     id: 'TO_TOO',
     message: 'More than enough is “too”.',
     category: 'CONFUSED_WORDS',
-    find: function* (passage, facts) {
-      yield* findTo(passage, facts);
-      yield* findToo(passage, facts);
-    },
+    find: findToAndToo,
     wrong: [
       'It was [to] late. → too',
       'He is far [to] young. → too',

@@ -47,7 +47,7 @@ const conjunctions = words(
 /** Verbs that can be followed by a whole clause: "he knew it's time". */
 const clauseVerbs = words(
   `say think know feel hope hear see mean realise realize tell wish figure decide guess fear understand find notice
-  believe show admit agree swear bet learn insist explain add write ask whisper shout promise suppose imagine
+  believe show admit agree swear bet learn insist explain add write read forget remember ask whisper shout promise suppose imagine
   dream pretend conclude claim argue reckon complain warn suspect joke mutter prove discover worry doubt assume check ensure`,
 );
 
@@ -121,7 +121,7 @@ const notOwned = words(
 
 /** Nouns that can describe somebody or something without an article: "you're family", "it's hard work". */
 const roles = words(
-  `family home king queen captain heir boss president master mistress history toast proof sort kind type part woman man
+  `family home king queen captain heir boss president master mistress history toast proof sort kind type part people woman man
   company luck meat gold work trouble evil blood hurt set need poison material weight dinner lunch breakfast business bait`,
 );
 
@@ -201,7 +201,8 @@ export const needsContraction = rule((place) => {
   const { word, before = '', position, next, classes, lexicon } = place;
   if (next[0]?.kind !== 'word') return false;
   const [first, second] = [next[0].lower, next[1]?.lower ?? ''];
-  if (ownedAlone.test(first) || prepositions.has(before) || before === 'for') return false;
+  if (ownedAlone.test(first) || lexicon.isPlural(first) || prepositions.has(before) || before === 'for')
+    return false;
   if (word === 'whose') {
     const isDoing = /^(?:t?here|back)$/.test(first) || lexicon.isGerund(first);
     return (isDoing || nothingOwned.test(classes)) && !hasVerb(next, lexicon);

@@ -43,6 +43,9 @@ export function readShape(words: Token[], classes: string, lexicon: Lexicon): st
     if (/^(?:who|which|that)$/.test(lower) && (before === 'n' || words[index - 1]?.lower === ',')) return 'w';
     // "The degree to which people are bored."
     if (/^(?:wh(?:ich|at|om|ose|y|ere|en)|how)$/.test(lower)) return 's';
+    // "Both can do it", "these will be late".
+    const isAfterSome = /^(?:both|all|th[eo]se|some|many|most)$/.test(words[index - 1]?.lower ?? '');
+    if (isAfterSome && /^(?:can|will|must|may|might)$/.test(lower)) return 'x';
     // "Her fingers moves": nothing is named after several things, so this is a verb.
     const isAfterMany = letter === 'n' && before === 'n' && lexicon.isPlural(words[index - 1]!.lower);
     return isAfterMany && lexicon.isVerb(lower.replace(/s$/, '')) ? 'v' : letter;
@@ -71,14 +74,10 @@ const question = new RegExp(`^x(${thing}|h)`);
 const inversion = new RegExp(`^(e|(?:p${thing})+)[xv]x?r?(${thing})(?!n)`);
 
 /** Reads the subject that begins at a word, or the question or the "there was" that begins there. */
-export function readSubject(
-  words: Token[],
-  shape: string,
-  at: number,
-  lexicon: Lexicon,
-): Subject | undefined {
+export function readSubject(sentence: Pick<Place, 'words' | 'shape' | 'lexicon'>, at: number) {
+  const { words, shape } = sentence;
   const ahead = shape.slice(at, at + 60);
-  const found = { words, shape, at, ahead, before: previousInClause(words, shape, at), lexicon };
+  const found = { ...sentence, at, ahead, before: previousInClause(words, shape, at) };
   return (
     readPronoun(found) ??
     readQuestion(found) ??
@@ -251,8 +250,8 @@ function readNumber(
   const number = numberOf(noun.lower, lexicon);
   const hasOwner = shape[at] === 'd';
   if (own.endsWith('n') && !hasOwner && isName(noun, lexicon)) return ['one', 'THINGS_WAS'];
-  // "Man is ...", "these will be ..."
-  const isPlain = number === 'many' || (!part && hasOwner && !/^th[eo]se$/.test(words[at]!.lower));
+  // "Man is ..."
+  const isPlain = number === 'many' || (!part && hasOwner);
   const isNoun = part || (own.endsWith('n') && noun.text === noun.lower);
   return [isNoun && isPlain ? number : undefined, 'THINGS_WAS'];
 }

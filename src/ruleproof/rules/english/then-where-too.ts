@@ -43,7 +43,7 @@ const howSomethingIs =
 const subjects = /^(?:i|you|we|they|these|those|all|both|who)$/;
 
 /** Finds "to" before too much of something: "it was to late", "you talk to much", but not "it was to be". */
-export function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, from, to }] of tokens.entries()) {
     const [before, next, after] = [tokens[index - 1]?.lower ?? '', tokens[index + 1], tokens[index + 2]];
     // "He spoke mostly to young people."
@@ -60,7 +60,7 @@ export function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> 
 /**
  * Finds "too" in place of "to": "he ran in too find her", but not "it was too sound to break" or "they too find it".
  */
-export function* findToo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
+function* findToo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
   for (const [index, { lower, from, to, gap }] of tokens.entries()) {
     const [before, next] = [tokens[index - 1], tokens[index + 1]];
     if (lower !== 'too' || gap === 'line' || before?.kind !== 'word' || next?.kind !== 'word') continue;
@@ -72,4 +72,9 @@ export function* findToo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit>
     const acts = isVerb && readClasses(['it', 'was', 'very', next.text]).endsWith('v');
     if (next.text === next.lower && (isThing || acts)) yield { from, to, replacements: ['to'] };
   }
+}
+
+export function* findToAndToo(passage: Passage, facts: Facts): Iterable<Hit> {
+  yield* findTo(passage, facts);
+  yield* findToo(passage, facts);
 }
