@@ -1,9 +1,9 @@
 import type { Lexicon } from '../../spelling/lexicon';
-import { type Passage, type Token, withStraightApostrophes } from '../../text/passage';
+import { type Passage, withStraightApostrophes } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import { likeOriginal } from '../phrases';
 import type { Facts, Hit } from '../rule';
-import { type AgreementRule, readShape, readSubject, type Subject } from './subjects';
+import { type AgreementRule, readShape, readSubject, type Sentence, type Subject } from './subjects';
 
 export const thirdPerson = (verb: string) => {
   const irregular: Record<string, string> = { have: 'has', do: 'does', go: 'goes', be: 'is' };
@@ -33,10 +33,11 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
     const words = tokens.slice(first, end);
     if (words.length < 3 || words.every(({ spoken }) => spoken)) continue;
     const shape = readShape(words, readClasses(words.map(({ text }) => text)), lexicon);
+    const sentence = { words, shape, lexicon };
     for (const at of words.keys()) {
       if (words[at]!.spoken) continue;
-      const subject = readSubject({ words, shape, lexicon }, at);
-      const found = subject && correct(words, shape, at, subject, lexicon);
+      const subject = readSubject(sentence, at);
+      const found = subject && correct(sentence, at, subject);
       if (!found) continue;
       const { from, to, text } = words[subject.verb]!;
       const replacements = found.forms.map((form) => likeOriginal(form, text));
@@ -46,13 +47,8 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
 }
 
 /** Returns the forms that agree with the subject, and nothing if the verb has one of them. */
-function correct(
-  words: Token[],
-  shape: string,
-  at: number,
-  { verb, number, ruleId, isCertain }: Subject,
-  lexicon: Lexicon,
-): { forms: string[]; ruleId: AgreementRule } | undefined {
+function correct({ words, shape, lexicon }: Sentence, at: number, subject: Subject) {
+  const { verb, number, ruleId, isCertain } = subject;
   const [written, next] = [words[verb], words[verb + 1]?.lower ?? ''];
   if (!written || (verb > at && written.gap === 'line')) return undefined;
   const form = (number === 'many' ? formsForMany : formsForOne).get(written.lower);
@@ -62,7 +58,7 @@ function correct(
   // "The shop run by his sister."
   if (!isCertain || shape[verb] !== 'v' || (pasts[written.lower] && next === 'by')) return undefined;
   const forms = correctVerb(written.lower, number, lexicon);
-  return forms && { forms, ruleId: 'HE_VERB_AGR' };
+  return forms && { forms, ruleId: 'HE_VERB_AGR' as const };
 }
 
 /** Verbs that have the same form in the past tense, or that are more often other words. */

@@ -107,9 +107,7 @@ function readPosition(earlier: Token[], lexicon: Lexicon): Place['position'] {
   // "I like your hat", but "it looks like you're late".
   if (conjunctions.has(before) && !(before === 'like' && isAfterSubject)) return 'clause';
   const isVerb =
-    letter === 'v' ||
-    (isAfterSubject && lexicon.isVerb(before)) ||
-    (letter === 'a' && lexicon.baseOf(before) !== undefined);
+    letter === 'v' || (isAfterSubject && lexicon.isVerb(before)) || lexicon.baseOf(before) !== undefined;
   return isVerb || prepositions.has(before) || /^(?:has|have|had)$/.test(before) ? 'thing' : 'other';
 }
 
@@ -165,18 +163,12 @@ export const needsPossessive = rule((place) => {
 });
 
 /** "They left there coats", but "over there people stared". */
-function isPossessiveForThere(
-  { before = '', position, next, classes, lexicon }: Place,
-  { isOne, rest }: Thing,
-) {
-  // "She had there run about."
-  if (/^ha(?:[sd]|ve)$/.test(before) && /^n[^n]/.test(classes) && lexicon.isPlainVerb(next[0]!.lower))
-    return false;
+function isPossessiveForThere({ before = '', position }: Place, { isOne, rest }: Thing) {
   // "The houses there cost nothing."
   if (position === 'other') return isOne && be.test(before);
   if (/^(?:over|in|out|from|near|down|up|through)$/.test(before)) return !/^r?[xv]/.test(rest);
   if (isOne || position === 'thing') return true;
-  return rest.startsWith('x') || ((before === 'for' || position === 'both') && /^(?:[.p]|$)/.test(rest));
+  return rest.startsWith('x') || ((before === 'for' || position === 'both') && /^(?:[.cp]|$)/.test(rest));
 }
 
 /** Words that can follow a possessive without a noun: "their young", "its first in years". */
@@ -216,21 +208,26 @@ export const needsContraction = rule((place) => {
     // "There not your friends", "there both asleep", "there late again"; but "there the road ended".
     const isState =
       /^d?r*ar*(?:[tsp.]|$)/.test(classes) || (/^r+\.?$/.test(classes) && lexicon.isAdjective(first));
-    return (first === 'not' || isState) && !hasVerb(next, lexicon);
+    return ((/^(?:not|only|just)$/.test(first) && classes[1] !== 'v') || isState) && !hasVerb(next, lexicon);
   }
-  if (/^(?:like|about|been)$/.test(first) || second === 'been') return !/^.[.x]/.test(classes);
+  if (/^(?:like|about|been)$/.test(first)) return !/^.[.x]/.test(classes);
   return nothingOwned.test(classes);
 });
 
 /** Whether “their” or “they’re” is written for a place or for what exists: "their was a knock", "wait their". */
 export const needsThere = rule(({ word, before = '', position, next, classes }) => {
   const first = next[0]?.lower ?? '.';
-  if (/^[.,!?;:…—]$/.test(first)) return true;
+  // "He sat their and waited", "in their was a ring".
+  if (
+    /^(?:[.,!?;:…—]|(?:is|are|was|were|has|had|would|could)(?:n't)?)$/.test(first) ||
+    /^c[^d]/.test(classes)
+  )
+    return true;
   // "If their was a way", but "against their will".
   if (position !== 'thing' && /^r?x/.test(classes))
     return !/^(?:be|been|being|having)$/.test(next[classes.indexOf('x')]!.lower);
   // "Is their anything to eat?"
-  if (be.test(before) && /^[do]/.test(classes)) return word === 'their';
+  if (be.test(before) && /^(?:[do]|ra)/.test(classes)) return word === 'their';
   const isAfterPlace = before === 'been' || (position === 'thing' && !/^(?:of|by|with)$/.test(before));
   return isAfterPlace && (/^[ps]/.test(classes) || /^(?:again|yet|already|alone|too)$/.test(first));
 });
@@ -246,11 +243,15 @@ const hasVerb = (words: Token[], lexicon: Lexicon) =>
  * remember your leaving".
  */
 function isContractionBeforeGerund(
-  { before = '', position, isAfterPause, next, classes, lexicon }: Place,
+  { word, before = '', position, isAfterPause, next, classes, lexicon }: Place,
   doing: number,
 ): boolean {
-  if (isAfterPause || /^(?:after|before|than|as|like|since)$/.test(before)) return false;
-  if (position === 'both' && !/^(?:know|think|say|guess|tell|hope)$/.test(baseForm(before, lexicon)))
+  if ((isAfterPause && !/^the/.test(word)) || /^(?:after|before|than|as|like|since)$/.test(before))
+    return false;
+  if (
+    position === 'both' &&
+    !/^(?:know|think|say|guess|tell|hope|bet|swear|suppose|believe)$/.test(baseForm(before, lexicon))
+  )
     return false;
   const [verb, ...rest] = next.slice(doing);
   const after = rest[0]?.lower ?? '';

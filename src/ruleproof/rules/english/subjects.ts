@@ -15,17 +15,20 @@ export interface Subject {
   isCertain?: boolean;
 }
 
-/** A word of a sentence at which a subject may begin. */
-interface Place {
+export interface Sentence {
   words: Token[];
   /** The shape of the sentence, from `readShape`. */
   shape: string;
+  lexicon: Lexicon;
+}
+
+/** A word of a sentence at which a subject may begin. */
+interface Place extends Sentence {
   at: number;
   /** The shape from here on, as far as a subject and its verb can reach. */
   ahead: string;
   /** The previous word in the same clause. */
   before: string | undefined;
-  lexicon: Lexicon;
 }
 
 /**
@@ -74,7 +77,7 @@ const question = new RegExp(`^x(${thing}|h)`);
 const inversion = new RegExp(`^(e|(?:p${thing})+)[xv]x?r?(${thing})(?!n)`);
 
 /** Reads the subject that begins at a word, or the question or the "there was" that begins there. */
-export function readSubject(sentence: Pick<Place, 'words' | 'shape' | 'lexicon'>, at: number) {
+export function readSubject(sentence: Sentence, at: number): Subject | undefined {
   const { words, shape } = sentence;
   const ahead = shape.slice(at, at + 60);
   const found = { ...sentence, at, ahead, before: previousInClause(words, shape, at) };
