@@ -3,9 +3,9 @@ import { ReplaceStep } from '@tiptap/pm/transform';
 import type { DocumentRange } from './transactions';
 
 /**
- * Finds the step that replaces a passage by a model's text, and nothing else. Its first and last words go on in blocks of
- * the writer if they can, unless this would leave a list item without its first line. `starts` allows only one of both for
- * the first words. If the text cuts a block, its second half gets `restId`.
+ * Finds the step that replaces a passage by a model's text, and nothing else. The first words go on in the writer's block
+ * before the passage, and the last ones in the block behind it, if these are of the same kind. All others get blocks of
+ * their own. `starts` says whether the first words may go on, must, or must not. The block behind the text gets `restId`.
  */
 export function replacePassage(
   doc: Node,
@@ -15,23 +15,25 @@ export function replacePassage(
   starts = from < to ? [true, false] : [false],
 ): ReplaceStep | undefined {
   const isOneLine = !written.textBetween(0, written.content.size, '\n').includes('\n');
+  /** Puts the text into the writer's block at a depth, if it fits there. */
   const putAt = (depth: number, goesOn: boolean) => {
     const $from = goesOn ? doc.resolve(from) : outOfEmptied(doc.resolve(from), depth, -1);
     const $to = outOfEmptied(doc.resolve(to), depth, 1);
     const [before, after] = [blocksAround($from, depth), blocksAround($to, depth, restId)];
-    const { contentMatch } = $from.node(depth).type;
+    // Paragraphs within a list become its items.
     const content = written.children.map((block) => {
-      const around = contentMatch.findWrapping(block.type) ?? [];
+      const around = $from.node(depth).type.contentMatch.findWrapping(block.type) ?? [];
       return around.reduceRight((inner, type) => type.create(null, inner), block);
     });
     const first = goesOn && before ? goOn(before, written.firstChild!, 0) : null;
     if (goesOn && !first) return [];
     if (first) content[0] = first;
     else if (before) content.unshift(before);
-    const isBoth = first !== null && written.childCount === 1;
-    const canMeet = after?.type === first?.type && (!isOneLine || $from.depth === $to.depth);
-    const canEnd = after && (goesOn || from < to) && (!isBoth || canMeet);
-    const last = canEnd ? goOn(after, isBoth ? first : written.lastChild!, -1) : null;
+    // A text of a single block can only go on at both ends if the blocks there can become one.
+    const isJoint = first !== null && written.childCount === 1;
+    const canJoin = after?.type === first?.type && (!isOneLine || $from.depth === $to.depth);
+    const canGoOn = after && (goesOn || from < to) && (!isJoint || canJoin);
+    const last = canGoOn ? goOn(after, isJoint ? first : written.lastChild!, -1) : null;
     if (last) content[content.length - 1] = last;
     else if (after) content.push(after);
     const slice = new Slice(Fragment.from(content), $from.depth - depth, $to.depth - depth);
@@ -42,6 +44,7 @@ export function replacePassage(
   const shared = doc.resolve(from).sharedDepth(to);
   const depths = Array.from({ length: shared + 1 }, (_, index) => shared - index);
   const possible = starts.flatMap((goesOn) => depths.flatMap((depth) => putAt(depth, goesOn)));
+  // A list item whose first line was in the passage should not be left without one.
   return possible.sort((one, other) => one.emptyLines - other.emptyLines)[0]?.step;
 }
 
