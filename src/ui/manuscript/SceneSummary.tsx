@@ -36,6 +36,8 @@ export function SceneSummary({ scene, sceneName }: SceneSummaryProps) {
         />
       </div>
     );
+  const [placeholder, progress] =
+    work === 'automatic' ? ['placeholderSyncing', 'syncing'] : ['placeholderGenerating', 'generating'];
   return (
     // biome-ignore lint/a11y/useSemanticElements: looks like the text that it will be again
     <div
@@ -50,9 +52,11 @@ export function SceneSummary({ scene, sceneName }: SceneSummaryProps) {
       // A space would scroll the page.
       onKeyDown={(event) => event.key === ' ' && event.preventDefault()}
     >
-      <div className="old-summary">{value}</div>
+      <div className="old-summary">
+        {value || <span className="summary-placeholder">{text(placeholder)}</span>}
+      </div>
       <span className="scene-summary-progress">
-        <CircularProgress size={12} /> {text(work === 'automatic' ? 'syncing' : 'generating')}
+        <CircularProgress size={12} /> {text(progress)}
       </span>
     </div>
   );
