@@ -38,6 +38,7 @@ export function buildTextChecks(
   return {
     spellcheck,
     languageAssets,
-    rechecks: new TextRechecks({ spellcheck, broadcast, isQuitting, resetTextCheckCaches }),
+    resetTextCheckCaches,
+    rechecks: new TextRechecks({ spellcheck, broadcast, isQuitting }),
   };
 }

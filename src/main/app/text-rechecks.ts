@@ -15,8 +15,6 @@ interface Collaborators {
   spellcheck: SpellcheckService;
   broadcast: Broadcast;
   isQuitting: () => boolean;
-  /** Empties the caches of this process and of all workers. */
-  resetTextCheckCaches: () => Promise<void>;
 }
 
 /** Checks texts again after changes in the story, and sends the results to all windows. */
@@ -60,8 +58,6 @@ export class TextRechecks {
     for (const novelId of this.program.spellcheck.novelsUsing(language))
       void this.refreshNovelTextChecks(novelId);
   };
-
-  resetTextCheckCaches = (): Promise<void> => this.program.resetTextCheckCaches();
 
   private broadcastResult = (result: SceneTextCheckResult) => {
     if (!this.program.isQuitting()) this.program.broadcast(channels.textCheck.onUpdated, result);

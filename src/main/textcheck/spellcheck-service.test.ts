@@ -313,7 +313,6 @@ it('checks a novel once after many changes, and sends the result of every scene 
     spellcheck: service,
     broadcast: (_, payload) => void checkedIds.push((payload as SceneTextCheckResult).sceneId),
     isQuitting: () => isQuitting,
-    resetTextCheckCaches: async () => {},
   });
   answers = async (input) => {
     if (input.text === 'Two.') throw new Error('broken');

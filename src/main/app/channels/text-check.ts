@@ -5,7 +5,8 @@ import type { Services } from '../services';
 import { answerData } from './records';
 
 export function registerTextCheck(router: Router, services: Services): void {
-  const { spellcheck, ignoredGrammar, rechecks, languageAssets, novelPreferences } = services;
+  const { spellcheck, ignoredGrammar, rechecks, languageAssets, novelPreferences, resetTextCheckCaches } =
+    services;
 
   answerData(router, channels.textCheck.getScene, (id) => spellcheck.checkScene(id));
   answerData(router, channels.textCheck.getScenes, (ids) => spellcheck.checkScenes(ids));
@@ -14,7 +15,7 @@ export function registerTextCheck(router: Router, services: Services): void {
     const novelId = typeof request?.novelId === 'string' ? request.novelId : null;
     const status = await spellcheck.getNgramStatus(novelId);
     // The data may have been deleted outside the program, while the checks still have its files open.
-    if (status.enabled && !status.available) await rechecks.resetTextCheckCaches();
+    if (status.enabled && !status.available) await resetTextCheckCaches();
     return status;
   });
 
@@ -27,7 +28,7 @@ export function registerTextCheck(router: Router, services: Services): void {
   router.answer(channels.textCheck.installLanguageAssets, async (request) => {
     const language = LanguageAssetLanguage.parse(request.language);
     await languageAssets.ensureInstalled(language);
-    await rechecks.resetTextCheckCaches();
+    await resetTextCheckCaches();
     rechecks.refreshNovelsUsing(language);
     return { success: true };
   });
