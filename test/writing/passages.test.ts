@@ -191,6 +191,11 @@ test.each(seeds.flatMap((seed) => Object.entries(texts).map(([kind, write]) => (
         textBefore,
         textBehind,
       ]);
+      await program.page.focus(text);
+      await program.page.keyboard.down('Control');
+      await program.page.keyboard.press('z');
+      await program.page.keyboard.up('Control');
+      await eventually(async () => expect(await shown(), `${told}, then undo`).toEqual(typed));
     }
   },
 );
