@@ -40,3 +40,16 @@ test('a change is shown until the stored list contains it, and a refused one dis
   expect(shown()).toBe('Oars,Net');
   unsubscribe();
 });
+
+test('a change whose answer overtakes that of an earlier one stays until both are over', async () => {
+  const client = new QueryClient();
+  const name = () => shownOf(['notes'], [{ id: 'oars', name: 'Oars' }])[0]!.name;
+  let answerFirst = () => {};
+  const renamed = (to: string) => withFields<Note>('oars', { name: to });
+  change(client, ['notes'], renamed('Oar'), () => new Promise<void>((resolve) => (answerFirst = resolve)));
+  await change(client, ['notes'], renamed('Rudder'), async () => {});
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(name()).toBe('Rudder');
+  answerFirst();
+  await vi.waitFor(() => expect(name()).toBe('Oars'));
+});

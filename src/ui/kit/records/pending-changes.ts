@@ -30,6 +30,7 @@ interface PendingChange {
   /** The owner of the changed records. Without one, the change concerns the records of every owner. */
   of?: string | null;
   show: Change<unknown>;
+  ended: Promise<void>;
 }
 
 /** The changes that the page shows before it has read them from the program, by the name of their records. */
@@ -58,10 +59,14 @@ export function change<Read, Answer>(
   beforeChange.emit();
   const answer = request();
   const pending = pendingOf(name);
-  const pendingChange = { of, show: show as Change<unknown> };
-  pending.set([...pending.read(), pendingChange]);
+  const earlier = pending.read();
   const end = () => pending.set(pending.read().filter((other) => other !== pendingChange));
-  answer.then(() => untilReadAgain(client, name)).then(end, end);
+  const ended = answer
+    // A short answer may overtake a long one. An earlier change must not be shown alone again.
+    .then(() => Promise.all([untilReadAgain(client, name), ...earlier.map((other) => other.ended)]))
+    .then(end, end);
+  const pendingChange: PendingChange = { of, show: show as Change<unknown>, ended };
+  pending.set([...earlier, pendingChange]);
   return answer;
 }
 
