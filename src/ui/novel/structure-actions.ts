@@ -7,14 +7,7 @@ import type { Drop } from '../kit/sorting/SortableList';
 import { useLatestNovel } from './NovelEditorProvider';
 import type { StructureAct, StructureChapter, StructureScene } from './novel-structure';
 import { arranged, type Kind, type Orders, withNewPart, withoutPart } from './structure-changes';
-import {
-  chapterMove,
-  createRepeatGuard,
-  type Move,
-  type Parent,
-  readDrop,
-  sceneMove,
-} from './structure-drops';
+import { chapterMove, type Move, type Parent, readDrop, sceneMove } from './structure-drops';
 
 const notices = {
   added: ['success', 'addFailed'],
@@ -71,7 +64,6 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       arrange('chapter', { [actId]: chapterOrder }, () => bridge.chapters.reorder({ actId, chapterOrder }));
     const orderScenes = (chapterId: string, sceneOrder: string[]) =>
       arrange('scene', { [chapterId]: sceneOrder }, () => bridge.scenes.reorder({ chapterId, sceneOrder }));
-    const isRepeated = createRepeatGuard();
     /** Stores a drop, which may have moved a part to another parent. */
     const storeDrop = (
       kind: 'chapter' | 'scene',
@@ -81,7 +73,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       request: (move: Move) => Promise<unknown>,
     ) => {
       const move = readDrop(drop, parents, kind === 'chapter' ? 'data-act-id' : 'data-chapter-id');
-      if (!move || isRepeated(drop, move)) return;
+      if (!move) return;
       const { fromId, toId, fromOrder, toOrder } = move;
       if (fromId === toId) order(toId, toOrder);
       else arrange(kind, { [fromId]: fromOrder, [toId]: toOrder }, () => request(move));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createRepeatGuard, readDrop } from './structure-drops';
+import { readDrop } from './structure-drops';
 
 const chapters = [
   { id: 'one', itemIds: ['a', 'b', 'c'] },
@@ -11,11 +11,7 @@ const listOf = (id?: string) =>
   ({ closest: () => (id ? { getAttribute: () => id } : null) }) as unknown as HTMLElement;
 
 const drop = (from: string | undefined, oldIndex: number, to: string | undefined, newIndex: number) =>
-  readDrop(
-    { from: listOf(from), oldIndex, to: listOf(to), newIndex, timeStamp: 0 },
-    chapters,
-    'data-chapter-id',
-  );
+  readDrop({ from: listOf(from), oldIndex, to: listOf(to), newIndex }, chapters, 'data-chapter-id');
 
 test.each([
   ['within its list', drop('one', 0, 'one', 2), { itemId: 'a', toOrder: ['b', 'c', 'a'] }],
@@ -31,12 +27,3 @@ test.each([
   ['outside of any chapter', drop('one', 0, undefined, 0)],
   ['from a place that is empty by now', drop('two', 4, 'one', 0)],
 ])('a drop %s changes nothing', (_, move) => expect(move).toBeNull());
-
-test('the second report of one drop is ignored, the same drop later is not', () => {
-  const isRepeated = createRepeatGuard();
-  const move = drop('one', 0, 'one', 2)!;
-  const reported = [0, 50, 200].map((timeStamp) =>
-    isRepeated({ from: listOf('one'), to: listOf('one'), oldIndex: 0, newIndex: 2, timeStamp }, move),
-  );
-  expect(reported).toEqual([false, true, false]);
-});

@@ -49,17 +49,3 @@ export const sceneMove = ({ itemId, fromId, toId, ...orders }: Move): SceneMove 
   toChapterId: toId,
   ...orders,
 });
-
-/** The time within which an equal drop counts as the same one, in milliseconds. */
-const repeatWithin = 100;
-
-/** Returns a function that tells whether a drop was already reported. A sortable list may report it twice. */
-export function createRepeatGuard() {
-  let last = { key: '', at: Number.NEGATIVE_INFINITY };
-  return ({ oldIndex, newIndex, timeStamp }: Drop, { fromId, toId }: Move) => {
-    const key = [fromId, toId, oldIndex, newIndex].join();
-    const isRepeated = key === last.key && timeStamp - last.at < repeatWithin;
-    if (!isRepeated) last = { key, at: timeStamp };
-    return isRepeated;
-  };
-}

@@ -11,7 +11,6 @@ export interface Drop {
   to: HTMLElement;
   oldIndex: number;
   newIndex: number;
-  timeStamp: number;
 }
 
 interface SortableListProps<Item> extends Pick<Options, 'swapThreshold' | 'scroll'> {
@@ -68,11 +67,11 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
         });
         if (originalEvent) listeners.current.onStart?.(originalEvent);
       },
-      onEnd({ item, from, to, oldIndex, newIndex, timeStamp }) {
+      onEnd({ item, from, to, oldIndex, newIndex }) {
         endEscape();
         listeners.current.onEnd?.();
         if (oldIndex !== undefined && newIndex !== undefined)
-          dropItem(item, { from, to, oldIndex, newIndex, timeStamp });
+          dropItem(item, { from, to, oldIndex, newIndex });
         isDragging.set(false);
         setTimeout(allowNextClick);
       },

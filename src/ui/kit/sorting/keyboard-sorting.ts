@@ -66,14 +66,14 @@ function liftItem(
     move(() => putAt(item, list, oldIndex));
     isDragging.set(false);
   };
-  const drop = (timeStamp: number) => {
+  const drop = () => {
     end();
     const to = item.parentElement!;
-    onDrop(item, { from: list, to, oldIndex, newIndex: indexOf(item), timeStamp });
+    onDrop(item, { from: list, to, oldIndex, newIndex: indexOf(item) });
     isDragging.set(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (isLiftKey(event)) drop(event.timeStamp);
+    if (isLiftKey(event)) drop();
     else if (event.key === 'Escape') {
       putBack();
       sayPlaceOf(item);

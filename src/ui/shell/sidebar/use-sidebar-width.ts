@@ -11,7 +11,7 @@ const collapsedWidth = () => (isMacPlatform() ? 132 : 100);
 /** Sets `--ra-sidebar-width`, which the whole page uses. Returns a function that starts dragging the sidebar's edge. */
 export function useSidebarWidth() {
   const { isSidebarOpen, sidebarWidth, setSidebarWidth } = useUIState();
-  const { isResizing, setIsResizing, setRealtimeSidebarWidth } = useNovelEditorLayout();
+  const { isResizing, setIsResizing } = useNovelEditorLayout();
   const endDrag = useRef(() => {});
 
   // The width is set before the first layout. Otherwise the page would slide to its place beside the sidebar.
@@ -29,14 +29,12 @@ export function useSidebarWidth() {
       ({ clientX }) => {
         width = Math.min(widest, Math.max(narrowest, Math.round(clientX)));
         showWidth(width);
-        setRealtimeSidebarWidth(width);
       },
       () => {
         setSidebarWidth(width);
         setIsResizing(false);
       },
     );
-    setRealtimeSidebarWidth(width);
     setIsResizing(true);
   };
 }
