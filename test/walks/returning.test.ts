@@ -185,6 +185,10 @@ test.each(seeds)(
     await program.go(`/novels/${novelId}/manuscript/all`);
     await program.page.waitForSelector('.scene-text .ProseMirror');
     for (let step = 0; step < steps; step += 1) {
+      if (below(2)) {
+        stepLog.push('chooses a part of the novel');
+        await choosePart();
+      }
       const word = await stopSomewhere();
       const [way, leave, comeBack] = ways[step % ways.length]!;
       stepLog.push(`comes back from ${way}`);
