@@ -3,7 +3,6 @@ import { visuallyHidden } from '@mui/utils';
 import { useQuery } from '@tanstack/react-query';
 import { memo, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
 import { Loading } from 'react-admin';
-import { useFormatSettings } from '../editor/format-settings';
 import { messageOf } from '../kit/errors';
 import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { loreQuery } from '../novel/lore-of-novel';
@@ -48,7 +47,7 @@ const manuscriptText = <ManuscriptText />;
 const longText = 150_000;
 
 function Manuscript({ structure }: { structure: NovelStructure }) {
-  const [savesPlace, setSavesPlace] = useState(true);
+  const [mayBeSaved, setMayBeSaved] = useState(true);
   const destination = useDestination(structure);
   const { sceneId: firstScene } = destination;
   const [queue] = useState(() => new RenderQueue(firstScene));
@@ -61,14 +60,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   // The browser needs so long for the layout of such a scene that the page shows a sign before.
   const isDrawn = useDeferredValue(true, (textLength ?? 0) < longText);
   const text = useRef<HTMLDivElement>(null);
-  const { settings } = useFormatSettings();
-  useRememberedPlace({
-    structure,
-    destination,
-    isReady: isHeightKnown && isDrawn,
-    savesPlace: savesPlace && settings.rememberCursorPosition !== false,
-    text,
-  });
+  useRememberedPlace({ structure, destination, isReady: isHeightKnown && isDrawn, mayBeSaved, text });
   useClicksBesideText();
   // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
@@ -77,7 +69,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   return (
     <RenderQueueContext value={queue}>
       <SceneSurroundingsProvider novelId={structure.id}>
-        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setSavesPlace}>
+        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setMayBeSaved}>
           <Typography component="h1" sx={visuallyHidden}>
             {structure.title}
           </Typography>

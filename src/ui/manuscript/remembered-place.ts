@@ -61,7 +61,7 @@ interface RememberedPlace {
   /** Whether the page can scroll to its destination. */
   isReady: boolean;
   /** Whether places are stored for the next start. It is false while the writer steps through search matches. */
-  savesPlace: boolean;
+  mayBeSaved: boolean;
   text: RefObject<HTMLElement | null>;
 }
 
@@ -69,11 +69,12 @@ interface RememberedPlace {
  * Shows the place where the writer was, keeps it on the screen when the text gets another layout, and saves it while the
  * writer works.
  */
-export function useRememberedPlace({ structure, destination, isReady, savesPlace, text }: RememberedPlace) {
+export function useRememberedPlace({ structure, destination, isReady, mayBeSaved, text }: RememberedPlace) {
   const { id: novelId, structureMode } = structure;
   const { key, pathname } = useLocation();
   const { registerSaveHandler } = useSavingRegister();
   const { settings } = useFormatSettings();
+  const savesPlace = mayBeSaved && settings.rememberCursorPosition !== false;
   const { isOutlineSidebarOpen } = useOutlineSidebar();
   /** The line at which the page stands. It cannot be found any more after the layout has changed. */
   const current = useRef<Line>(undefined);
@@ -100,14 +101,18 @@ export function useRememberedPlace({ structure, destination, isReady, savesPlace
   useLayoutEffect(() => {
     if (!isReady) return;
     const entry = placeKey(navigation.currentEntry!.key);
+    const element = text.current!;
+    const sizeOfText = () => `${element.clientWidth} × ${window.innerHeight}`;
+    let size = sizeOfText();
     let savedBlock: string | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const save = async () => {
       clearTimeout(timer);
       timer = undefined;
-      const line = findLine();
+      // In another layout, the page has not returned to its line yet.
+      if (sizeOfText() === size) current.current = findLine();
+      const line = current.current;
       const caret = getTrackedCaret();
-      current.current = line;
       const place: Place = {
         ...(line && { line }),
         ...(caret && { caret: placeAt(caret.sceneId, caret.editor, caret.from) }),
@@ -126,12 +131,9 @@ export function useRememberedPlace({ structure, destination, isReady, savesPlace
     const saveSoon = () => {
       timer ??= setTimeout(save, saveAfter);
     };
-    const sizeOfText = () => `${text.current!.clientWidth} × ${window.innerHeight}`;
-    let size = sizeOfText();
     const saveIfScrolled = () => {
       // The browser also scrolls when the layout changes. The line at which the page stood before is kept then.
-      const isKept = current.current && Math.abs(distanceTo(current.current)) < 1;
-      if (sizeOfText() === size && !isKept) save();
+      if (!current.current || Math.abs(distanceTo(current.current)) >= 1) save();
     };
     // The place at which the page has opened is saved too.
     saveSoon();
@@ -143,7 +145,7 @@ export function useRememberedPlace({ structure, destination, isReady, savesPlace
       else returnToPlace();
       size = sizeOfText();
     });
-    observer.observe(text.current!);
+    observer.observe(element);
     return () => {
       document.removeEventListener('scrollend', saveIfScrolled);
       observer.disconnect();

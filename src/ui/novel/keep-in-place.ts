@@ -85,6 +85,7 @@ export function scrollToMiddle(part: Element | null, edgesOfPlace: () => { top: 
   // On the way, no part may change its height.
   showPartsInView(reach);
   if (part) showPart(part);
-  if (Math.abs(distanceTo()) < reach) window.scrollBy({ top: distanceTo(), behavior: 'smooth' });
-  else keepInPlace(distanceTo);
+  if (Math.abs(distanceTo()) > reach) return void keepInPlace(distanceTo);
+  release();
+  window.scrollBy({ top: distanceTo(), behavior: 'smooth' });
 }
