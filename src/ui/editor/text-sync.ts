@@ -255,10 +255,12 @@ export function useTextSync({
       return step;
     },
     /** Saves the present text as an undo step of its own. */
-    apply(applied: AppliedChange) {
-      beforeChange.emit();
-      return autosaver.send(autosaver.value, (text) => save(text, { __applied: applied }));
-    },
+    apply: (applied: AppliedChange) =>
+      autosaver.send(autosaver.value, (text) => {
+        // Announced while the text is sent, or it would also be saved as typed words first.
+        beforeChange.emit();
+        return save(text, { __applied: applied });
+      }),
     showStored,
   };
 }
