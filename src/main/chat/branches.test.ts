@@ -243,7 +243,8 @@ test('an automatic title never replaces the writer’s own', () => {
 
 test('a copy keeps the title that it is given while its messages are indexed', async () => {
   say(main, 'Who did it?', 'The cook.');
-  const copying = chat.cloneConversation({ conversationId, id: 'copy' });
+  const copying = chat.cloneConversation({ conversationId, id: 'copy', title: 'Новий чат (копія)' });
+  expect(service.stores.conversationsModel.getOne('copy')!.title).toBe('Новий чат (копія)');
   chat.updateConversation('copy', { title: 'The cook' });
   await copying;
   expect(service.updates.at(-1)!.title).toBe('The cook');
