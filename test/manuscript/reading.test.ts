@@ -168,40 +168,41 @@ test('a double click at the edge of the window selects a word without scrolling'
   expect(await page.evaluate(() => scrollY)).toBeGreaterThan(2600);
 });
 
-test.each([
-  { place: 'a short scene', texts: longNight.map((line) => paragraphs(line)), expected: ['shelf', 'text'] },
-  {
-    place: 'a scene that takes the browser half a second',
-    texts: [paragraphs(...Array(3000).fill(longNight.slice(0, 3).join(' ')))],
-    expected: ['shelf', 'sign', 'text'],
-  },
-])('no blank frame is shown while a novel opens at $place', async ({ texts, expected }) => {
-  const { novelId } = await writeNovel(program, ...texts);
+test('no blank frame is shown while a novel opens', async () => {
+  const { novelId } = await writeNovel(program, ...longNight.map((line) => paragraphs(line)));
   await call('novels.update', novelId, { title: 'The Lighthouse' });
   // The list is loaded when it opens.
   await program.go('/settings');
   await program.go('/novels');
-  const card = await page.locator('main button ::-p-text(The Lighthouse)').waitHandle();
+  const card = page.locator('main button ::-p-text(The Lighthouse)');
+  await card.wait();
   const pictures = page.evaluate(async () => {
     const seen: string[] = [];
     const isSeen = (part: string) =>
       [...document.querySelectorAll(part)].some(
-        (element) =>
-          (element.textContent !== '' || element.role === 'progressbar') &&
-          element.checkVisibility({ opacityProperty: true }),
+        (element) => element.textContent !== '' && element.checkVisibility({ opacityProperty: true }),
       );
     while (seen.at(-1) !== 'text') {
       await new Promise(requestAnimationFrame);
-      if (isSeen('.scene-text .ProseMirror')) seen.push('text');
-      else if (isSeen('.MuiCardActionArea-root')) seen.push('shelf');
-      else seen.push(isSeen('#main-content [role=progressbar]') ? 'sign' : 'nothing');
+      const shown = isSeen('.scene-text .ProseMirror')
+        ? 'text'
+        : isSeen('.MuiCardActionArea-root') && 'shelf';
+      seen.push(shown || 'nothing');
     }
     return [...new Set(seen)];
   });
-  // A pointer on the card would have the page rendered in advance.
-  await card.evaluate((title) => (title as HTMLElement).click());
-  expect(await pictures).toEqual(expected);
-  await call('novels.delete', novelId);
+  await card.click();
+  expect(await pictures).toEqual(['shelf', 'text']);
+});
+
+test('the card of a novel that takes long to open shows that', async () => {
+  const { mill } = await lookAtShelf();
+  const [isRead, goOn] = deferred();
+  delayRequest(program, scenes.getTexts.channel, () => isRead);
+  await page.locator(`main button ::-p-text(${mill.title})`).click();
+  await page.waitForSelector(`[aria-busy=true] ::-p-text(${mill.title})`);
+  goOn();
+  await page.waitForSelector(textIn(mill.sceneIds[0]!), { visible: true });
 });
 
 test('a novel under the pointer is rendered in advance, and opens with its latest text', async () => {

@@ -1,13 +1,13 @@
-import { Alert, CircularProgress, Typography } from '@mui/material';
+import { Alert, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useQuery } from '@tanstack/react-query';
-import { memo, useDeferredValue, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { Loading } from 'react-admin';
 import { messageOf } from '../kit/errors';
-import { CenteredNotice, LoadFailure, NovelNotFound } from '../kit/notices/Notices';
+import { LoadFailure, NovelNotFound } from '../kit/notices/Notices';
 import { loreQuery } from '../novel/lore-of-novel';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import type { NovelStructure } from '../novel/novel-structure';
 import { RenderQueue, RenderQueueContext } from '../novel/render-queue';
 import { SceneSurroundingsProvider } from '../novel/SceneSurroundings';
 import { useSceneTexts, useStoredText } from '../novel/use-scene-texts';
@@ -43,9 +43,6 @@ const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: 
 /** The same element for every render of the screen, so that React leaves the text alone. */
 const manuscriptText = <ManuscriptText />;
 
-/** The length from which a scene takes noticeably long to appear, in characters. */
-const longText = 150_000;
-
 function Manuscript({ structure }: { structure: NovelStructure }) {
   const [mayBeSaved, setMayBeSaved] = useState(true);
   const destination = useDestination(structure);
@@ -56,11 +53,8 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const isTextKnown = useStoredText(firstScene) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
   const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
-  const { textLength } = scenesOf(structure).find(({ id }) => id === firstScene) ?? {};
-  // The browser needs so long for the layout of such a scene that the page shows a sign before.
-  const isDrawn = useDeferredValue(true, (textLength ?? 0) < longText);
   const text = useRef<HTMLDivElement>(null);
-  useRememberedPlace({ structure, destination, isReady: isHeightKnown && isDrawn, mayBeSaved, text });
+  useRememberedPlace({ structure, destination, isReady: isHeightKnown, mayBeSaved, text });
   useClicksBesideText();
   // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
@@ -76,13 +70,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
           <ManuscriptExtras novelId={structure.id} />
           {error && <Alert severity="error">{messageOf(error)}</Alert>}
           <div ref={text} style={{ opacity: isHeightKnown ? undefined : 0 }}>
-            {isDrawn ? (
-              manuscriptText
-            ) : (
-              <CenteredNotice>
-                <CircularProgress />
-              </CenteredNotice>
-            )}
+            {manuscriptText}
           </div>
         </NovelSearchProvider>
       </SceneSurroundingsProvider>

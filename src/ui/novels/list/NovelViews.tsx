@@ -1,5 +1,5 @@
 import { Box, Card, CardActionArea, Typography } from '@mui/material';
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { RecordContextProvider, useListContext, useLocaleState, useRecordContext } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
@@ -146,10 +146,12 @@ function formatLastChange(updatedAt: string, locale: string): string {
 }
 
 /**
- * The event handlers of a card that open its novel. The page is prerendered when the card gets the pointer or focus.
+ * The properties of a card that opens its novel. The page is prerendered when the card gets the pointer or focus. A novel
+ * with very long scenes still takes a moment, in which the card fades.
  */
 function useNovelOpening(novel: Novel | undefined) {
   const navigate = useLateNavigate();
+  const [isOpening, setOpening] = useState(false);
   const opening = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
   const prerender = () => prerenderNovel(opening());
   const cancel = () => cancelPrerender(novel!.id);
@@ -162,7 +164,10 @@ function useNovelOpening(novel: Novel | undefined) {
     onBlur: cancel,
     onClick: () => {
       returnToWriting();
-      navigate(prepareNovel(opening()));
+      setOpening(true);
+      navigate(prepareNovel(opening())).finally(() => setOpening(false));
     },
+    'aria-busy': isOpening,
+    style: { opacity: isOpening ? 0.5 : 1, transition: 'opacity 300ms' },
   };
 }
