@@ -125,7 +125,9 @@ export class UndoHistoryService {
       for (const { entityType, entityId } of [record, ...containersOf(this.db, record)]) {
         const action = `${entityType.replaceAll('_', '.')}.delete` as UndoActionType;
         const deletion = this.undoLog.getLatestForEntityAction(entityType, entityId, action);
-        if (deletion && !deletion.undoneAt) steps.set(deletion.id, deletion);
+        // What a reply of a model has deleted comes back with all that the reply has changed.
+        for (const entry of deletion && !deletion.undoneAt ? this.rangeOf(deletion) : [])
+          steps.set(entry.id, entry);
       }
     return [...steps.values()];
   }
