@@ -22,7 +22,7 @@ export const isInPage = (element: Element) =>
  * story use the program's history instead.
  */
 export function undoesItself(element: Element | null): boolean {
-  if (!element || element.closest(fieldsOfTheHistory)) return false;
+  if (!element?.isConnected || element.closest(fieldsOfTheHistory)) return false;
   const isTyped =
     element.matches(textField) && typedTexts.get(element) === (element as HTMLInputElement).value;
   return isTyped || element.closest(editable) !== null;
