@@ -1,0 +1,118 @@
+import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { editorSchemas } from '#shared/documents/editor-schema';
+import type { Act, Scene } from '#shared/records/structure';
+import { sampleScene } from '../editor/sample-scene';
+import type { startProgram } from './program';
+import { paragraph } from './small-novel';
+import { readStoryRows } from './story-rows';
+
+/** The rows of all tables of the story. */
+export type Story = Record<string, string[]>;
+
+/** Reads the whole story of a running program from its database, to compare it before and after an undo. */
+export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<typeof startProgram>>) {
+  const sqlite = new Sqlite(join(dataDir, 'app.db'), { readonly: true });
+  const call = async <Answer = { id: string }>(member: string, ...args: unknown[]) =>
+    ((await request(member, ...args)) as { data: Answer }).data;
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 50));
+  const isSame = (one: Story, other: Story) => JSON.stringify(one) === JSON.stringify(other);
+
+  const read = (): Story =>
+    Object.fromEntries(
+      Object.entries(readStoryRows(sqlite)).map(([table, rows]) => [table, rows.map(withoutDefaults)]),
+    );
+  /** Makes the page save what was typed, as when it closes. */
+  const save = async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event('beforeunload')));
+    await pause();
+    return !(await page.$('[data-saving-status=dirty], [data-saving-status=saving]'));
+  };
+  /** Whether the story becomes as expected within a few seconds. */
+  const becomes = async (expected: Story) => {
+    for (const end = Date.now() + 3000; Date.now() < end; await pause()) {
+      if (isSame(read(), expected)) return true;
+      // While the program undoes, nothing is unsaved, and the page must not seem to close.
+      if (await page.$('[data-saving-status=dirty]')) await save();
+    }
+    return false;
+  };
+  /** The first difference of each table. */
+  const differenceTo = (expected: Story) => {
+    const now = read();
+    const differences = Object.entries(expected).flatMap(([table, rows]) => {
+      const [one, other] = [rows.join(), now[table]!.join()];
+      let start = 0;
+      while (one[start] === other[start] && start < one.length) start += 1;
+      const around = (text: string) => text.slice(Math.max(0, start - 60), start + 100);
+      return one === other ? [] : [`leaves ${table}: ${around(other)}\ninstead of ${around(one)}`];
+    });
+    return differences.join('\n');
+  };
+
+  return {
+    pause,
+    isSame,
+    read,
+    close: () => sqlite.close(),
+    /** Waits until everything is saved, and the story no longer changes. */
+    async saved(): Promise<Story> {
+      let [last, since] = [read(), Date.now()];
+      while (Date.now() - since < 400) {
+        const isSaved = await save();
+        const now = read();
+        if (!isSaved || !isSame(now, last)) [last, since] = [now, Date.now()];
+      }
+      return last;
+    },
+    /**
+     * Undoes or redoes by keys until the story is as expected, and returns what differs then. The history asks first about
+     * what is not on the page.
+     */
+    async step(direction: 'undo' | 'redo', expected: Story, mostKeys = 1): Promise<string> {
+      for (let keys = 0; keys < mostKeys; keys += 1) {
+        await page.keyboard.down('Control');
+        await page.keyboard.press(direction === 'undo' ? 'z' : 'y');
+        await page.keyboard.up('Control');
+        if (await becomes(expected)) return '';
+        const offered = await page.$('[role=menuitem]:focus');
+        await offered?.press('Enter');
+        if (offered && (await becomes(expected))) return '';
+      }
+      return `${direction} ${differenceTo(expected)}`;
+    },
+
+    /** Creates a novel with everything that a page can show, most of it in the first of its two scenes. */
+    async writeNovel() {
+      const { id: novelId } = await call('novels.create', { title: 'The Weir' });
+      const [act] = await call<Act[]>('acts.getOutline', novelId);
+      const chapter = act!.chapters![0]!;
+      const first = chapter.scenes![0]!.id;
+      const description = JSON.stringify(paragraph('Rows.'));
+      const mara = await call('loreEntries.create', { novelId, name: 'Mara', description });
+      await call('loreEntries.create', { novelId, name: 'Tom', aliases: ['Tommy'], tags: ['old'] });
+      await call('notes.create', { novelId, name: 'Oars', content: paragraph('Two of them.') });
+      const details = { summary: 'They wait.', subtitle: 'Ferry', pov: { type: 'first_person' } };
+      await call('scenes.update', first, details);
+      await call('scenesToLoreEntries.create', { sceneId: first, loreEntryId: mara.id });
+      const { id: second } = await call<Scene>('scenes.create', { chapterId: chapter.id });
+      for (const [sceneId, content] of [
+        [first, sampleScene()],
+        [second, paragraph('Low tide.')],
+      ] as const) {
+        await call('scenes.update', sceneId, { content });
+        await call('sceneRevisions.create', { sceneId, content });
+      }
+      return { novelId, first, second };
+    },
+  };
+}
+
+/** Leaves out what only an editor adds to a text: the ids of its blocks, and attributes with default values. */
+function withoutDefaults(row: string): string {
+  return JSON.stringify(JSON.parse(row), (_, value) => {
+    if (typeof value !== 'string' || !value.startsWith('{"type":"doc"')) return value;
+    const document = editorSchemas.scene.nodeFromJSON(JSON.parse(value));
+    return JSON.stringify(document, (name, part) => (name === 'id' ? undefined : part));
+  });
+}
