@@ -1,4 +1,5 @@
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { heightOfBars } from '../bars/keep-focus';
 
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
@@ -64,9 +65,17 @@ export function isInFocus(
 /** Changes of what is shown beside the text of a scene. */
 const besideText = /^scene\.(label|lore|pov|subtitle|summary)/;
 
-/** Whether an entry changed something beside the text of a scene that is now on the screen. */
-export function isSeenBesideText({ actionType, entityId }: UndoHistoryEntry): boolean {
-  if (!besideText.test(actionType)) return false;
-  const place = document.querySelector(`[data-scene-id="${CSS.escape(entityId)}"]`)?.getBoundingClientRect();
-  return place !== undefined && place.bottom > 0 && place.top < window.innerHeight;
+/**
+ * Whether the writer sees what an entry has changed in a scene. The place of a change in the text is unknown, so all of the
+ * text must be on the screen.
+ */
+export function isInSight({ actionType, entityId }: UndoHistoryEntry): boolean {
+  const isOfText = actionType === 'scene.content.revision';
+  if (!isOfText && !besideText.test(actionType)) return false;
+  const scene = document.querySelector(`[data-scene-id="${CSS.escape(entityId)}"]`);
+  const place = (isOfText ? scene?.querySelector('.scene-text') : scene)?.getBoundingClientRect();
+  if (!place) return false;
+  return isOfText
+    ? place.top >= heightOfBars() && place.bottom <= window.innerHeight
+    : place.bottom > 0 && place.top < window.innerHeight;
 }

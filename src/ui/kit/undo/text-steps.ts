@@ -83,14 +83,17 @@ export class TextSteps {
     return step !== undefined && step.request >= this.lastChange[direction] && this.isInSight(direction);
   }
 
-  /** The entries of the story's history that come before the newest step of a text. */
+  /**
+   * The entries of the story's history that come before the newest step of a text. Those that contain the same words as
+   * steps of an editor are left out, and after further typing they cannot be redone.
+   */
   entriesBefore(direction: Direction, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
-    const step = this.newest(direction);
-    if (!step) return entries;
-    const areTyped = this.steps[direction].map(({ editor }) => this.editors.get(editor)!);
+    const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
+    const areTyped = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
     const others = entries.filter((entry) => !areTyped.some((isTyped) => isTyped(entry)));
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
-    return others.filter(({ request = 0 }) => request > step.request);
+    const step = this.newest(direction);
+    return step ? others.filter(({ request = 0 }) => request > step.request) : others;
   }
 
   /** Whether the writer sees the place that the newest step changes. */

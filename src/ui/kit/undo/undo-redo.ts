@@ -15,7 +15,7 @@ import { isSendingEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
-import { isInFocus, isInPage, isSeenBesideText, undoesItself } from './focus-scope';
+import { isInFocus, isInPage, isInSight, undoesItself } from './focus-scope';
 import { TextSteps } from './text-steps';
 
 /** A press of undo or redo. */
@@ -259,7 +259,7 @@ export class UndoRedo {
     // One step may have changed several texts. It can be undone from each of them.
     const things = isOfText(entry) ? await changedWith(entry) : [entry];
     return (
-      (this.known.has(entry.id) || isSeenBesideText(entry) || (await this.isMeant(things, asked))) &&
+      (this.known.has(entry.id) || isInSight(entry) || (await this.isMeant(things, asked))) &&
       !(direction === 'undo' && this.isStillWrittenIn(entry)) &&
       !(await deletesText(direction, entry))
     );
