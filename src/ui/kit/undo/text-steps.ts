@@ -29,11 +29,7 @@ export class TextSteps {
   /** The last request that may have added anything else to what can be undone or redone. */
   private readonly lastChange: Record<Direction, number> = { undo: 0, redo: 0 };
 
-  constructor(
-    private readonly onChange: () => void,
-    /** Called before a step in another text than the last one, which the program has to store first. */
-    private readonly beforeOtherText: () => void,
-  ) {}
+  constructor(private readonly onChange: () => void) {}
 
   /** Adds the steps of an editor. `isTyped` finds the entries of the story's history that contain the same words. */
   readonly follow = (editor: Editor, isTyped: IsTyped) => {
@@ -139,7 +135,6 @@ export class TextSteps {
     // An editor that has too many steps drops the oldest ones.
     for (let count = 0; count < surplus; count += 1) steps.splice(steps.findIndex(isHere), 1);
     const last = steps.at(-1);
-    if (last && last.editor !== editor) this.beforeOtherText();
     if (last && transaction.getMeta(completesMove)) last.move ??= {};
     steps.push({ editor, request: lastRequest(), move: transaction.getMeta(completesMove) && last?.move });
     this.endRedo();

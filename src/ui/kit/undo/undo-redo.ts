@@ -73,15 +73,12 @@ export class UndoRedo {
   private lastLook: object | undefined;
   private readonly changed = new Signal();
   private readonly anchors: Record<Direction, HTMLElement | null> = { undo: null, redo: null };
-  private readonly texts = new TextSteps(
-    () => {
-      const editorCanUndo = this.texts.newest('undo') !== undefined;
-      const editorCanRedo = this.texts.newest('redo') !== undefined;
-      if (editorCanUndo !== this.state.editorCanUndo || editorCanRedo !== this.state.editorCanRedo)
-        this.set({ editorCanUndo, editorCanRedo });
-    },
-    () => this.saving.saveNow(),
-  );
+  private readonly texts = new TextSteps(() => {
+    const editorCanUndo = this.texts.newest('undo') !== undefined;
+    const editorCanRedo = this.texts.newest('redo') !== undefined;
+    if (editorCanUndo !== this.state.editorCanUndo || editorCanRedo !== this.state.editorCanRedo)
+      this.set({ editorCanUndo, editorCanRedo });
+  });
   /** Lets undo and redo include the steps of an editor. */
   readonly follow = this.texts.follow;
   /** The changes that the writer has undone or redone since any other key or click. They know them. */
