@@ -116,11 +116,12 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       open
       autoHideDuration={hasFailed ? null : 6000}
       onClose={(_, reason) => reason !== 'clickaway' && close()}
-      sx={{ maxWidth: { sm: 'min(720px, 100% - 48px)' } }}
+      // The margin is the place of other notices, which may come while this one is open.
+      sx={{ maxWidth: { sm: 'min(720px, 100% - 48px)' }, mb: 7 }}
     >
       {/* The paper is needed because an alert is transparent. */}
       <Paper elevation={6}>
-        <Alert severity={hasFailed ? 'error' : 'success'} action={buttons}>
+        <Alert severity={hasFailed ? 'error' : 'success'} action={buttons} sx={{ flexWrap: 'nowrap' }}>
           {hasFailed ? text('failure', { message: failure }) : text('success')}
         </Alert>
       </Paper>
