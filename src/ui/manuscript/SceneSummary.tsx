@@ -24,6 +24,11 @@ export function SceneSummary({ scene, sceneName }: SceneSummaryProps) {
   const work = useSummaryWork(scene.id);
   const container = useRef<HTMLDivElement>(null);
   const isRead = useIsBeingRead(container);
+  /** Whether the writer is in the summary. They stay there when a model begins to write it, and when it has finished. */
+  const hasFocus = container.current?.contains(document.activeElement) ?? false;
+  useLayoutEffect(() => {
+    if (work && hasFocus) container.current?.focus();
+  }, [work, hasFocus]);
   const value = summary.value ?? '';
   const label = `${text('ariaLabel_title')}: ${sceneName}`;
   if (!work)
@@ -32,7 +37,7 @@ export function SceneSummary({ scene, sceneName }: SceneSummaryProps) {
         <SummaryField
           {...{ scene, summary, isRead, value, label }}
           placeholder={text('placeholderIdle')}
-          isAwaited={document.activeElement === container.current}
+          isAwaited={hasFocus}
         />
       </div>
     );
@@ -73,7 +78,7 @@ interface FieldProps {
 
 type SummaryFieldProps = FieldProps & {
   isRead: boolean;
-  /** Whether the writer has clicked on the summary while it was being written. */
+  /** Whether the writer was in the summary while a model wrote it. */
   isAwaited: boolean;
 };
 
