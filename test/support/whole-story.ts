@@ -66,20 +66,16 @@ export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<t
       return last;
     },
     /**
-     * Undoes or redoes by keys until the story is as expected, and returns what differs then. The history asks first about
-     * what is not on the page.
+     * Undoes or redoes, and returns what differs then. The history may ask first if the changed thing is not on the page.
      */
-    async step(direction: 'undo' | 'redo', expected: Story, mostKeys = 1): Promise<string> {
-      for (let keys = 0; keys < mostKeys; keys += 1) {
-        await page.keyboard.down('Control');
-        await page.keyboard.press(direction === 'undo' ? 'z' : 'y');
-        await page.keyboard.up('Control');
-        if (await becomes(expected)) return '';
-        const offered = await page.$('[role=menuitem]:focus');
-        await offered?.press('Enter');
-        if (offered && (await becomes(expected))) return '';
-      }
-      return `${direction} ${differenceTo(expected)}`;
+    async step(direction: 'undo' | 'redo', expected: Story): Promise<string> {
+      await page.keyboard.down('Control');
+      await page.keyboard.press(direction === 'undo' ? 'z' : 'y');
+      await page.keyboard.up('Control');
+      if (await becomes(expected)) return '';
+      const offered = await page.$('[role=menuitem]:focus');
+      await offered?.press('Enter');
+      return offered && (await becomes(expected)) ? '' : `${direction} ${differenceTo(expected)}`;
     },
 
     /** Creates a novel with everything that a page can show, most of it in the first of its two scenes. */

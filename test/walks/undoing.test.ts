@@ -2,13 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
+import { listControls, pressControl } from '../support/controls';
 import { startForTest } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
+import { openStory } from '../support/whole-story';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-reach-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
@@ -23,7 +25,7 @@ async function openProgram() {
 const textIn = (sceneId: string) => `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
 const shown = (page: Page, sceneId: string) => page.$eval(textIn(sceneId), (text) => text.textContent.trim());
 
-async function pressWithControl(page: Page, letter: 'y' | 'z') {
+async function pressWithControl(page: Page, letter: 'v' | 'x' | 'y' | 'z') {
   await page.keyboard.down('Control');
   await page.keyboard.press(letter);
   await page.keyboard.up('Control');
@@ -169,4 +171,111 @@ test.each((process.env.WALKS ?? '1').split(','))(
     }
   },
   240_000,
+);
+
+/**
+ * Presses random controls, types in two scenes, cuts and pastes between them, looks at the storyboard and starts the
+ * program again.
+ */
+test.each((process.env.WALKS ?? '1').split(','))(
+  'undo leads back to the start of a day step by step, and redo to its end: walk %s',
+  async (seed) => {
+    const { below, pick } = createRandom(Number(seed));
+    let program = await openProgram();
+    let story = openStory(program);
+    onTestFinished(() => void story.close());
+    const { novelId, first, second } = await story.writeNovel();
+    const go = async (place: 'manuscript/all' | 'storyboard') => {
+      await program.go(`/novels/${novelId}/${place}`);
+      const text = { hidden: place === 'storyboard' };
+      for (const scene of [first, second]) await program.page.waitForSelector(textIn(scene), text);
+    };
+    /** Puts the caret into the last line of a scene. */
+    const enter = async (scene: string) => {
+      await program.page.$eval(textIn(scene), (text) => {
+        (text as HTMLElement).focus();
+        getSelection()!.selectAllChildren(text.lastElementChild!);
+        getSelection()!.collapseToEnd();
+      });
+    };
+    const done: string[] = [];
+    const press = async () => {
+      const name = pick(await listControls(program.page));
+      done.push(name);
+      await pressControl(program.page, name);
+      const opened = (await listControls(program.page)).filter((other) => other.startsWith('popup'));
+      if (opened.length) {
+        done.push(pick(opened));
+        await pressControl(program.page, done.at(-1)!);
+      }
+    };
+    const type = async () => {
+      await enter(pick([first, second]));
+      await program.page.keyboard.type(` w${done.length}`);
+    };
+    const actions = {
+      type,
+      press,
+      async cutAndPaste() {
+        const [from, to] = pick([
+          [first, second],
+          [second, first],
+        ] as const);
+        await enter(from);
+        await program.page.keyboard.down('Shift');
+        await program.page.keyboard.press('Home');
+        await program.page.keyboard.up('Shift');
+        await pressWithControl(program.page, 'x');
+        if (below(2)) await story.saved();
+        await enter(to);
+        await pressWithControl(program.page, 'v');
+      },
+      async storyboard() {
+        await go('storyboard');
+        await press();
+      },
+      async restart() {
+        await story.saved();
+        story.close();
+        await program.stop();
+        program = await openProgram();
+        story = openStory(program);
+      },
+    };
+    const open = async () => {
+      for (let tries = 0; tries < 3; tries += 1) await program.page.keyboard.press('Escape');
+      await go('manuscript/all');
+    };
+
+    await open();
+    const states = [await story.saved()];
+    for (let count = 0; count < Number(process.env.STEPS ?? 8); count += 1) {
+      const name = pick(['type', 'type', 'press', 'press', ...Object.keys(actions)]) as keyof typeof actions;
+      done.push(`[${name}]`);
+      await actions[name]();
+      const state = await story.saved();
+      if (!story.isSame(state, states.at(-1)!)) states.push(state);
+      else done.push('(no change)');
+      await open();
+    }
+    await enter(first);
+    /** Presses a key, and Enter if the history asks because the change is not in sight. */
+    const step = async (key: 'y' | 'z') => {
+      await pressWithControl(program.page, key);
+      await story.saved();
+      await (await program.page.$('[role=menuitem]:focus'))?.press('Enter');
+      return story.saved();
+    };
+    // A paragraph that was moved to another scene returns in two steps once the writer has left the page.
+    const most = 2 * states.length;
+    let left = states.length - 1;
+    for (let keys = 0; keys < most && left; keys += 1)
+      if (story.isSame(await step('z'), states[left - 1]!)) left -= 1;
+    expect(left, done.join(' ')).toBe(0);
+    let isAtEnd = false;
+    for (let keys = 0; keys < most && !isAtEnd; keys += 1)
+      isAtEnd = story.isSame(await step('y'), states.at(-1)!);
+    expect(isAtEnd, done.join(' ')).toBe(true);
+  },
+  600_000,
 );
