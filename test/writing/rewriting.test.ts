@@ -109,6 +109,19 @@ test('a selected passage is rewritten in place, and restored by Discard or undo'
   expect(await shown(scene)).toBe('So late The river rose.|Nobody slept..');
 });
 
+test('a writer who types on after a rewritten end of a paragraph stays in this paragraph', async () => {
+  const scene = await open(paragraph('It was late and cold', 'a'), paragraph('Morning came.', 'b'));
+  await selectCold(scene);
+  await rewriteSelection();
+  await rewriteButton('Apply').wait();
+  await page.keyboard.type(' Ann left.');
+  expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept. Ann left.|Morning came.');
+  await discard();
+  expect(await shown(scene)).toBe('It was late and cold Ann left.|Morning came.');
+  await undo();
+  expect(await shown(scene)).toBe('It was late and cold|Morning came.');
+});
+
 test('the arrow keys choose in the menu for rewriting, whether a key or the mouse has opened it', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));
   const menuButton = '[aria-label="Rewrite selected text"]';

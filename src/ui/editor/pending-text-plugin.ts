@@ -206,6 +206,7 @@ export function showText({ view }: Editor, callId: string, blocks: DocumentNode[
   const text = existing ? continueText(tr, existing, written) : beginText(tr, place!, callId, written);
   const others = withoutCall(pendingIn(state), callId);
   const pending = { ...others, texts: [...others.texts, text] };
+  keepCaret(tr, state);
   view.dispatch(asModelChange(tr, pending).setMeta('preventUpdate', !isSaved));
   return true;
 }

@@ -116,8 +116,9 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const step = (put(true) ?? put(false))!;
   if ((changedAt === 0 || step.to > to) && !isChanged(tr.doc, text))
     return beginText(tr, restoreOriginal(tr, text)!, callId, written);
+  const sizeBehind = tr.doc.content.size - Math.max(to, step.to);
   tr.step(step);
-  const behind = step.from + step.slice.size - placeOf(tr.doc, callId)!.to;
+  const behind = tr.doc.content.size - sizeBehind - placeOf(tr.doc, callId)!.to;
   return { ...text, written, borders: isRewriting(text) ? { ...borders, behind } : borders };
 }
 

@@ -14,7 +14,6 @@ export function replacePassage(
   restId: string,
   starts = from < to ? [true, false] : [false],
 ): ReplaceStep | undefined {
-  const isOneLine = !written.textBetween(0, written.content.size, '\n').includes('\n');
   /** Puts the text into the writer's block at a depth, if it fits there. */
   const putAt = (depth: number, goesOn: boolean) => {
     const $from = goesOn ? doc.resolve(from) : outOfEmptied(doc.resolve(from), depth, -1);
@@ -31,29 +30,40 @@ export function replacePassage(
     else if (before) content.unshift(before);
     // A text of a single block can only go on at both ends if the blocks there can become one.
     const isJoint = first !== null && written.childCount === 1;
-    const canJoin = after?.type === first?.type && (!isOneLine || $from.depth === $to.depth);
-    const canGoOn = after && (goesOn || from < to) && (!isJoint || canJoin);
+    const canGoOn = after && (goesOn || from < to) && (!isJoint || after.type === first.type);
     const last = canGoOn ? goOn(after, isJoint ? first : written.lastChild!, -1) : null;
     if (last) content[content.length - 1] = last;
     else if (after) content.push(after);
     const slice = new Slice(Fragment.from(content), $from.depth - depth, $to.depth - depth);
     const step = new ReplaceStep($from.pos, $to.pos, slice);
     const changed = step.apply(doc).doc;
-    return changed ? { step, emptyLines: countEmptyLines(changed, step) } : [];
+    return changed ? { step, changed } : [];
   };
   const shared = doc.resolve(from).sharedDepth(to);
   const depths = Array.from({ length: shared + 1 }, (_, index) => shared - index);
   const possible = starts.flatMap((goesOn) => depths.flatMap((depth) => putAt(depth, goesOn)));
   // A list item whose first line was in the passage should not be left without one.
-  return possible.sort((one, other) => one.emptyLines - other.emptyLines)[0]?.step;
+  const best = possible.find(({ step, changed }) => !hasEmptyLine(changed, step)) ?? possible[0];
+  return best && withoutSameEnds(doc, best.changed, best.step);
 }
 
-function countEmptyLines(doc: Node, { from, slice }: ReplaceStep): number {
-  let count = 0;
+/** Leaves the ends of the last blocks in place if they stay alike. A caret there then stays behind the text. */
+function withoutSameEnds(doc: Node, changed: Node, { from, to, slice }: ReplaceStep): ReplaceStep {
+  let [end, newEnd] = [to, from + slice.size];
+  const isSame = () => {
+    const type = doc.resolve(end).nodeBefore?.type;
+    return type?.isBlock && type === changed.resolve(newEnd).nodeBefore?.type;
+  };
+  for (; end > from && isSame(); end--) newEnd--;
+  return new ReplaceStep(from, end, changed.slice(from, newEnd));
+}
+
+function hasEmptyLine(doc: Node, { from, slice }: ReplaceStep): boolean {
+  let isFound = false;
   doc.nodesBetween(from, from + slice.size, (node) => {
-    if (node.isTextblock && !node.content.size) count += 1;
+    isFound ||= node.isTextblock && !node.content.size;
   });
-  return count;
+  return isFound;
 }
 
 /** Moves an end of a passage out of the blocks of which nothing would remain beside it. */
