@@ -47,7 +47,7 @@ function Scene() {
   const undo = useOptionalUndoActions();
   const editor = useEditor({
     extensions: [StarterKit],
-    onCreate: ({ editor }) => undo?.follow(editor, () => false),
+    onCreate: ({ editor }) => undo?.follow(editor, { isTyped: () => false, keepStep() {} }),
   });
   usePageEvent('tamberlyn:sceneAiApplied', () => beforeChange.emit());
   return (

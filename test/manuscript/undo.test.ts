@@ -295,18 +295,28 @@ test('undo takes back the last change first, in whichever scene on the screen it
   const beat = { type: 'beat', content: paragraphs('She drowns.').content };
   const prose = paragraphs('She swam.');
   const night = { ...prose, content: [beat, ...prose.content!] };
-  const { sceneIds } = await openNovel(night, paragraphs('High tide.'));
+  // Both scenes are in sight, so that the history does not open.
+  await page.setViewport({ width: 1300, height: 1600 });
+  const { novelId, sceneIds } = await openNovel(night, paragraphs('High tide.'));
   const [first, last] = sceneIds as [string, string];
-  const texts = async () => [await shown(page, first), await shown(page, last)];
+  const texts = async () => [(await shown(page, first)).split('Clear Beat').at(-1), await shown(page, last)];
   const before = await texts();
-  await putCaretAfter(page, last, 'tide.');
-  await page.keyboard.type('!');
-  const typed = await texts();
-  await page.locator(`#scene-${first} button ::-p-text(Clear Beat)`).click();
-  await eventually(async () => expect((await texts())[0]).not.toContain('She swam.'));
-  for (const left of [typed, before]) {
-    await pressWithControl(page, 'z');
-    await eventually(async () => expect(await texts()).toEqual(left));
+  for (const isLeft of [false, true]) {
+    await putCaretAfter(page, last, 'tide.');
+    await page.keyboard.type('!');
+    const typed = await texts();
+    await page.locator(`#scene-${first} button ::-p-text(Clear Beat)`).click();
+    await eventually(async () => expect((await texts())[0]).not.toContain('She swam.'));
+    if (isLeft) {
+      await program.go(`/novels/${novelId}/storyboard`);
+      await page.waitForSelector(textIn(first), { hidden: true });
+      for (const scene of sceneIds) await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+      await page.focus(textIn(last));
+    }
+    for (const left of [typed, before]) {
+      await pressWithControl(page, 'z');
+      await eventually(async () => expect(await texts()).toEqual(left));
+    }
   }
 
   await putCaretAfter(page, first, 'swam.');

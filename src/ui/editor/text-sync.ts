@@ -43,10 +43,8 @@ interface TextSyncOptions
   asRequest: (text: EditorValue, change: TextChange) => UnsentRequest | undefined;
   /** Reads the text after an undo; undefined if its record was deleted. */
   read: () => Promise<StoredText | undefined>;
-  /**
-   * Called before a large part of the text is removed at once. By default the text before that becomes an undo step.
-   */
-  beforeCut?: (autosaver: EditSaver<EditorValue>) => void;
+  /** Makes the text an undo step, before much of it is removed or another text changes. */
+  keepStep?: (autosaver: EditSaver<EditorValue>) => void;
   /** The notice for a save whose words replaced those that another author had changed. */
   displacedNotice: string;
 }
@@ -137,7 +135,7 @@ export function useTextSync({
   stored,
   thing,
   read,
-  beforeCut = (autosaver) => autosaver.saveAsStep(),
+  keepStep = (autosaver) => autosaver.saveAsStep(),
   displacedNotice,
   ...options
 }: TextSyncOptions) {
@@ -237,7 +235,11 @@ export function useTextSync({
     editor,
     autosaver,
     onEditorReady(ready: Editor | null) {
-      if (ready) undoActions?.follow(ready, (entry) => isOfThis(entry) && isTyped(entry));
+      if (ready)
+        undoActions?.follow(ready, {
+          isTyped: (entry) => isOfThis(entry) && isTyped(entry),
+          keepStep: () => keepStep(autosaver),
+        });
       previousText.current = ownText(ready);
       setEditor(ready);
     },
@@ -250,7 +252,7 @@ export function useTextSync({
       previousText.current = now;
       const editorStep = takeStep();
       const step = before && now?.eq(before) ? stepInPending(text, now) : editorStep;
-      if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) beforeCut(autosaver);
+      if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) keepStep(autosaver);
       autosaver.change(text, step);
       return step;
     },

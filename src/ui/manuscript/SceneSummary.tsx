@@ -143,10 +143,10 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
       onEditorReady={(ready) => {
         setEditor(ready);
         if (!ready) return;
-        undoActions?.follow(
-          ready,
-          ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
-        );
+        undoActions?.follow(ready, {
+          isTyped: ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
+          keepStep: summary.saveNow,
+        });
       }}
       onChange={summary.change}
       onFocus={() => {

@@ -53,7 +53,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onSettled() {
       if (!autosaver.isUnsaved) texts.settled(sceneId);
     },
-    beforeCut: () => void keepRevision(),
+    keepStep: () => void keepRevision(),
   });
   const { autosaver, editor } = sync;
 

@@ -14,7 +14,12 @@ interface TextStep {
   move?: object;
 }
 
-type IsTyped = (entry: UndoHistoryEntry) => boolean;
+interface Followed {
+  /** Finds the entries of the story's history that contain the same words as the steps of the editor. */
+  isTyped: (entry: UndoHistoryEntry) => boolean;
+  /** Stores the text as a step of the story's history. */
+  keepStep: () => void;
+}
 
 /** The name by which a transaction says that it belongs to the last step, which was in another editor. */
 export const completesMove = 'completesMove';
@@ -25,16 +30,16 @@ const opposite = { undo: 'redo', redo: 'undo' } as const;
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
   private readonly steps: Record<Direction, TextStep[]> = { undo: [], redo: [] };
-  private readonly editors = new Map<Editor, IsTyped>();
+  private readonly editors = new Map<Editor, Followed>();
   /** The last request that may have added anything else to what can be undone or redone. */
   private readonly lastChange: Record<Direction, number> = { undo: 0, redo: 0 };
 
   constructor(private readonly onChange: () => void) {}
 
-  /** Adds the steps of an editor. `isTyped` finds the entries of the story's history that contain the same words. */
-  readonly follow = (editor: Editor, isTyped: IsTyped) => {
+  /** Adds the steps of an editor. */
+  readonly follow = (editor: Editor, followed: Followed) => {
     if (this.editors.has(editor)) return;
-    this.editors.set(editor, isTyped);
+    this.editors.set(editor, followed);
     const forget = () => {
       for (const direction of ['undo', 'redo'] as const)
         this.steps[direction] = this.steps[direction].filter((step) => step.editor !== editor);
@@ -85,8 +90,8 @@ export class TextSteps {
    */
   entriesBefore(direction: Direction, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
-    const areTyped = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
-    const others = entries.filter((entry) => !areTyped.some((isTyped) => isTyped(entry)));
+    const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
+    const others = entries.filter((entry) => !editors.some(({ isTyped }) => isTyped(entry)));
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
     const step = this.newest(direction);
     return step ? others.filter(({ request = 0 }) => request > step.request) : others;
@@ -135,6 +140,8 @@ export class TextSteps {
     // An editor that has too many steps drops the oldest ones.
     for (let count = 0; count < surplus; count += 1) steps.splice(steps.findIndex(isHere), 1);
     const last = steps.at(-1);
+    // A click can change a text while the focus stays in another one, whose words are not stored yet.
+    if (last && last.editor !== editor) this.editors.get(last.editor)!.keepStep();
     if (last && transaction.getMeta(completesMove)) last.move ??= {};
     steps.push({ editor, request: lastRequest(), move: transaction.getMeta(completesMove) && last?.move });
     this.endRedo();
