@@ -116,8 +116,8 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       open
       autoHideDuration={hasFailed ? null : 6000}
       onClose={(_, reason) => reason !== 'clickaway' && close()}
-      // The margin is the place of other notices, which may come while this one is open.
-      sx={{ maxWidth: { sm: 'min(720px, 100% - 48px)' }, mb: 7 }}
+      // Stays over the sidebar, since a failure is shown until the writer closes it, and above the place of other notices.
+      sx={{ maxWidth: 400, mb: 7 }}
     >
       {/* The paper is needed because an alert is transparent. */}
       <Paper elevation={6}>
