@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { type Connection, openDatabase } from '../../src/main/storage/database';
+import { type Database, openDatabase } from '../../src/main/storage/database';
 import { applyMigrations } from '../../src/main/storage/migrations';
 import {
   actsTable,
@@ -66,31 +66,30 @@ export function storeLongNovel(dataDir: string): void {
 }
 
 /** Inserts the novel. Its ids are numbered through the whole novel: `act-1`, `chapter-1`, `scene-1`, `lore-1`. */
-export function insertLongNovel(connection: Connection): void {
+export function insertLongNovel(db: Database): void {
   const novelId = longNovel.id;
   const row = { id: novelId, title: longNovel.title, tense: 'past', language: 'en', ...times };
-  connection.insert(novelsTable).values(row).run();
+  db.insert(novelsTable).values(row).run();
   count(longNovel.loreEntries, (entry) => {
     const lore = { id: `lore-${entry}`, name: nameOf(entry - 1), type: 'character', novelId, ...times };
-    connection.insert(loreEntriesTable).values(lore).run();
+    db.insert(loreEntriesTable).values(lore).run();
   });
   count(longNovel.acts, (position) => {
     const act = { id: `act-${position}`, title: `Part ${position}`, novelId, position, ...times };
-    connection.insert(actsTable).values(act).run();
-    count(longNovel.chaptersPerAct, (place) => insertChapter(connection, position, place));
+    db.insert(actsTable).values(act).run();
+    count(longNovel.chaptersPerAct, (place) => insertChapter(db, position, place));
   });
 }
 
-function insertChapter(connection: Connection, act: number, position: number) {
+function insertChapter(db: Database, act: number, position: number) {
   const chapter = (act - 1) * longNovel.chaptersPerAct + position;
   const id = `chapter-${chapter}`;
   const row = { id, title: `Chapter of ${nameOf(chapter)}`, actId: `act-${act}`, position, ...times };
-  connection.insert(chaptersTable).values(row).run();
+  db.insert(chaptersTable).values(row).run();
   count(longNovel.scenesPerChapter, (place) => {
     const scene = (chapter - 1) * longNovel.scenesPerChapter + place;
     const content = writeLongScene(scene);
-    connection
-      .insert(scenesTable)
+    db.insert(scenesTable)
       .values({ id: `scene-${scene}`, chapterId: id, content, position: place, ...times })
       .run();
   });

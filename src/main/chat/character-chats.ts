@@ -1,6 +1,6 @@
 import { and, eq, ne, notInArray, or, sql } from 'drizzle-orm';
 import type { ChatAttachmentRef, ChatConversation } from '#shared/records/chat';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { loreEntriesRelations, loreEntriesTable, novelsTable } from '../storage/schema';
 
 /** The character that a character chat talks to. */
@@ -20,16 +20,13 @@ export function buildCharacterConversationTitle(name: string): string {
 }
 
 /** Returns the character that the chat would talk to, or throws an error that says why it cannot. */
-export function validateCharacterConversationTarget(
-  connection: Connection,
-  target: ChatTarget,
-): CharacterTarget {
+export function validateCharacterConversationTarget(db: Database, target: ChatTarget): CharacterTarget {
   if (!target.novelId) throw new Error('Character chats must belong to a novel.');
   const entryId = target.characterLoreEntryId?.trim();
   if (!entryId) throw new Error('Character chat requires a character.');
-  const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, target.novelId)).get();
+  const novel = db.select().from(novelsTable).where(eq(novelsTable.id, target.novelId)).get();
   if (!novel) throw new Error('Novel not found.');
-  const entry = connection.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, entryId)).get();
+  const entry = db.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, entryId)).get();
   if (entry?.state !== 'active') throw new Error('Character not found.');
   if (entry.type !== 'character') throw new Error('Selected lore entry is not a character.');
   if (entry.aiVisibility === 'hidden') {
@@ -47,14 +44,14 @@ export function validateCharacterConversationTarget(
  * whose character was deleted has none.
  */
 export function buildAutomaticCharacterAttachments(
-  connection: Connection,
+  db: Database,
   conversation: ChatConversation,
 ): ChatAttachmentRef[] {
   if (!isCharacterConversation(conversation) || !conversation.characterLoreEntryId) return [];
-  const { id } = validateCharacterConversationTarget(connection, conversation);
+  const { id } = validateCharacterConversationTarget(db, conversation);
   const { loreEntryId, relatedId } = loreEntriesRelations;
   const other = sql`case when ${loreEntryId} = ${id} then ${relatedId} else ${loreEntryId} end`;
-  const related = connection
+  const related = db
     .selectDistinct({ id: loreEntriesTable.id })
     .from(loreEntriesRelations)
     .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, other))

@@ -7,7 +7,7 @@ import {
 } from '#shared/records/chat';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { type ListRules, listPage, readRow } from '../records/listing';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { isOneOf } from '../storage/prepared';
 import {
   chatMessagesTable,
@@ -40,7 +40,7 @@ const newestMessageAt = sql<string | null>`(
 
 /** The chats. The name of a character is read from its lore entry, so that it is always the current one. */
 export class ChatConversationsModel {
-  constructor(private readonly db: Connection) {}
+  constructor(private readonly db: Database) {}
 
   /** `novelId: null` selects the chats without a novel. */
   list(params: ListParams<{ novelId?: string | null }> = {}): ListResult<ChatConversation> {

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   chatMessageAttachmentsTable as attachmentsTable,
   chatBranchesTable as branchesTable,
@@ -21,17 +21,17 @@ const BATCH_SIZE = 100;
 
 /** Copies a chat with its branches, messages, attachments and tool invocations. Returns the id of the copy. */
 export function copyConversation(
-  connection: Connection,
+  db: Database,
   conversationId: string,
   { id: copyId = generateUniqueString(), title: chosenTitle }: { id?: string; title?: string } = {},
 ): string {
-  const conversation = connection
+  const conversation = db
     .select()
     .from(conversationsTable)
     .where(eq(conversationsTable.id, conversationId))
     .get();
   if (!conversation) throw new Error('Chat conversation not found.');
-  const stores = buildChatStores(connection);
+  const stores = buildChatStores(db);
   const branches = stores.branchesModel.list({ conversationId }).data;
   const messages = stores.messagesModel.list({ conversationId }).data;
   const ofMessages = { messageId: messages.map(({ id }) => id) };
@@ -48,15 +48,14 @@ export function copyConversation(
       return { ...copy, id: newIds.get(row.id) ?? generateUniqueString(), createdAt: now, updatedAt: now };
     });
     for (let from = 0; from < copied.length; from += BATCH_SIZE) {
-      connection
-        .insert(table)
+      db.insert(table)
         .values(copied.slice(from, from + BATCH_SIZE))
         .run();
     }
   }
 
   const shownBranch = branches.find(({ id }) => id === conversation.activeBranchId) ?? branches[0];
-  const title = titleOfCopy(connection, conversation, chosenTitle);
+  const title = titleOfCopy(db, conversation, chosenTitle);
   const renamed = { ...conversation, ...title, activeBranchId: shownBranch?.id ?? null };
   copyRows(conversationsTable, [renamed]);
   copyRows(branchesTable, branches);
@@ -67,11 +66,11 @@ export function copyConversation(
 }
 
 function titleOfCopy(
-  connection: Connection,
+  db: Database,
   source: typeof conversationsTable.$inferSelect,
   title = `${source.title} (Copy)`,
 ) {
   if (!isCharacterConversation(source)) return { title, userRenamed: true };
-  const { name } = validateCharacterConversationTarget(connection, source);
+  const { name } = validateCharacterConversationTarget(db, source);
   return { title: buildCharacterConversationTitle(name), userRenamed: false };
 }

@@ -1,13 +1,13 @@
 import { asc, eq } from 'drizzle-orm';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { promptsTable } from '../storage/schema';
 
 export const CHAT_SYSTEM_PROMPT_LIBRARY_ID = 'prompt_lib_chat_system_default';
 const CHARACTER_CHAT_PROMPT_LIBRARY_ID = 'prompt_lib_chat_character_default';
 
 /** The id of the writer's copy of a library prompt. */
-export function resolvePromptIdByLibraryId(connection: Connection, libraryPromptId: string): string | null {
-  const copy = connection
+export function resolvePromptIdByLibraryId(db: Database, libraryPromptId: string): string | null {
+  const copy = db
     .select({ id: promptsTable.id })
     .from(promptsTable)
     .where(eq(promptsTable.libraryPromptId, libraryPromptId))
@@ -16,6 +16,6 @@ export function resolvePromptIdByLibraryId(connection: Connection, libraryPrompt
   return copy?.id ?? null;
 }
 
-export function resolveCharacterChatPromptId(connection: Connection): string | null {
-  return resolvePromptIdByLibraryId(connection, CHARACTER_CHAT_PROMPT_LIBRARY_ID);
+export function resolveCharacterChatPromptId(db: Database): string | null {
+  return resolvePromptIdByLibraryId(db, CHARACTER_CHAT_PROMPT_LIBRARY_ID);
 }

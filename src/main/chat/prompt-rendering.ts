@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { extractIncludeReferences } from '#shared/prompts/includes';
 import { RenderLimits, Template, type TemplateContext } from '#shared/prompts/language/index';
 import { componentTemplate, findComponent } from '../prompts/components';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 
 const log = logger.child('CHAT_SERVICE');
@@ -12,13 +12,13 @@ const log = logger.child('CHAT_SERVICE');
  * braces have no meaning.
  */
 export async function renderPromptTexts(
-  connection: Connection,
+  db: Database,
   texts: string[],
   scope: TemplateContext,
 ): Promise<string[]> {
   const missing = new Set<string>();
   const promptResolver = (name: string) => {
-    const component = findComponent(connection, name);
+    const component = findComponent(db, name);
     if (!component) missing.add(name);
     return componentTemplate(component);
   };

@@ -3,7 +3,7 @@ import { PovContext } from '../prompts/views/pov-view';
 import { Story } from '../prompts/views/story';
 import { memoizeMembers } from '../prompts/views/story-object';
 import { StoryViews } from '../prompts/views/story-views';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import type { Audience } from '../story/lore-for-ai';
 
 /**
@@ -11,19 +11,19 @@ import type { Audience } from '../story/lore-for-ai';
  * uses one of them.
  */
 export function buildChatPromptContext(
-  connection: Connection,
+  db: Database,
   novelId: string | null,
   audience: Audience,
 ): TemplateContext {
   if (!novelId) return {};
   let story: Story | undefined;
   const read = () => {
-    story ??= new Story(connection, novelId, audience);
+    story ??= new Story(db, novelId, audience);
     return story;
   };
   return new TemplateObject({
     members: memoizeMembers({
-      novel: () => new StoryViews(connection, read()).novel,
+      novel: () => new StoryViews(db, read()).novel,
       pov: () => new PovContext(read(), read().novel.pov ?? undefined),
     }),
   });

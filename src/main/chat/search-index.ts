@@ -20,7 +20,7 @@ export class ChatSearchIndex {
   /** Indexes the titles of the chats. */
   syncConversationIndex(conversationIds: string[]): void {
     try {
-      this.index.syncChatConversations(this.db, conversationIds);
+      this.index.syncChatConversations(conversationIds);
     } catch (error) {
       log.warn('Failed to sync chat conversation search index.', { conversationIds, error });
     }
@@ -28,7 +28,7 @@ export class ChatSearchIndex {
 
   syncMessageIndex(messageIds: string[]): void {
     try {
-      this.index.syncChatMessages(this.db, messageIds);
+      this.index.syncChatMessages(messageIds);
     } catch (error) {
       log.warn('Failed to sync chat message search index.', { messageIds, error });
     }

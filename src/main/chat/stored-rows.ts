@@ -3,7 +3,7 @@ import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { z } from 'zod';
 import type { ListResult } from '#shared/records/common';
 import { readRow } from '../records/listing';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 
 interface Kind<Row, Fields extends z.ZodRawShape> {
   table: SQLiteTable & { id: SQLiteColumn };
@@ -24,7 +24,7 @@ export function storedRows<Row, Fields extends z.ZodRawShape>({
   const read = (row: unknown): Row => readRow(record, name, row);
 
   return class {
-    constructor(readonly db: Connection) {}
+    constructor(readonly db: Database) {}
 
     /** A field of the filter may have several values. Empty ones and unknown fields are ignored. */
     list(filter: { [Field in keyof Fields]?: string | string[] } = {}): ListResult<Row> {

@@ -8,7 +8,7 @@ import {
   ChatToolInvocation,
   ChatToolInvocationInput,
 } from '#shared/records/chat';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   chatBranchesTable,
   chatMessageAttachmentsTable,
@@ -51,7 +51,7 @@ const ChatToolInvocationsModel = storedRows({
 
 export type ChatStores = ReturnType<typeof buildChatStores>;
 
-export function buildChatStores(db: Connection) {
+export function buildChatStores(db: Database) {
   return {
     conversationsModel: new ChatConversationsModel(db),
     branchesModel: new ChatBranchesModel(db),

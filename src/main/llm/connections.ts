@@ -14,7 +14,7 @@ import {
 import { Signal } from '#shared/signal';
 import { readRow } from '../records/listing';
 import { definedFields } from '../records/patches';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { prepared } from '../storage/prepared';
 import { llmProvidersTable } from '../storage/schema';
 import { splitAddress } from './connecting/addresses';
@@ -60,13 +60,13 @@ export class LlmProvidersModel {
   }
 
   getById(id: string): ProviderConnection | null {
-    const row = this.find(this.db, id);
+    const row = this.find(id);
     return row ? this.read(row) : null;
   }
 
   /** The connection with its decrypted secrets. */
   async accessTo(id: string): Promise<Access> {
-    const row = this.find(this.db, id);
+    const row = this.find(id);
     if (!row) throw notFound(id);
     const secrets = await openSecrets(row.settings, this.secrets);
     const connection = { ...this.read(row), hasApiKey: secrets.apiKey !== undefined };
@@ -75,10 +75,10 @@ export class LlmProvidersModel {
 
   /** Stores the outcome of a test or a run. Null when the connection leads to another service since it began. */
   storeOutcome({ connection: { id }, sealed }: Access, outcome: Outcome): ProviderConnection | null {
-    const row = this.db.transaction((tx) => {
-      const stored = this.find(tx, id);
+    const row = this.db.transaction(() => {
+      const stored = this.find(id);
       if (!stored) throw notFound(id);
-      return hasProviderSettingsChanged(sealed, stored.settings) ? null : this.write(tx, id, outcome);
+      return hasProviderSettingsChanged(sealed, stored.settings) ? null : this.write(id, outcome);
     });
     return row && this.read(row);
   }
@@ -109,9 +109,9 @@ export class LlmProvidersModel {
   async update(id: string, patch: ProviderConnectionPatch): Promise<ProviderConnection> {
     const { name, settings, ...fields } = ProviderConnectionPatch.parse(patch);
     const sealedSettings =
-      settings && (await sealSecrets(settings, this.find(this.db, id)?.settings ?? {}, this.secrets));
-    const { row, isOtherService } = this.db.transaction((tx) => {
-      const stored = this.find(tx, id);
+      settings && (await sealSecrets(settings, this.find(id)?.settings ?? {}, this.secrets));
+    const { row, isOtherService } = this.db.transaction(() => {
+      const stored = this.find(id);
       if (!stored) throw notFound(id);
       const merged =
         sealedSettings && mergeSettings(stored.providerKey, keepSecrets(sealedSettings, stored.settings));
@@ -123,7 +123,7 @@ export class LlmProvidersModel {
         name: name === undefined ? name : name.trim() || providerDefinitions[stored.providerKey].defaultName,
         settings: merged,
       });
-      return { row: edits ? this.write(tx, id, edits) : stored, isOtherService };
+      return { row: edits ? this.write(id, edits) : stored, isOtherService };
     });
     if (isOtherService) this.serviceChanged.emit(id);
     if (!row.enabled) this.closed.emit(id);
@@ -138,9 +138,9 @@ export class LlmProvidersModel {
 
   reorder(request: ProviderReorderRequest): ProviderConnection[] {
     const { orderedIds } = ProviderReorderRequest.parse(request);
-    this.db.transaction((tx) => {
+    this.db.transaction(() => {
       orderedIds.forEach((id, position) => {
-        if (this.find(tx, id)) this.write(tx, id, { position });
+        if (this.find(id)) this.write(id, { position });
       });
     });
     return this.list();
@@ -167,27 +167,27 @@ export class LlmProvidersModel {
     modelId: string,
     describe: (model: ProviderModel) => Partial<ProviderModel> | null,
   ): ProviderConnection | null {
-    const row = this.db.transaction((tx) => {
-      const stored = this.find(tx, id);
+    const row = this.db.transaction(() => {
+      const stored = this.find(id);
       const cache = stored?.modelsCache;
       const model = cache?.chat.find((candidate) => candidate.id === modelId);
       if (!stored || !cache || !model) return null;
       const changes = describe(model);
       if (!changes) return stored;
       const chat = cache.chat.map((other) => (other === model ? { ...model, ...changes } : other));
-      return this.write(tx, id, { modelsCache: { ...cache, chat } });
+      return this.write(id, { modelsCache: { ...cache, chat } });
     });
     return row && this.read(row);
   }
 
-  private find(connection: Connection, id: string): Row | undefined {
-    return connection.select().from(llmProvidersTable).where(eq(llmProvidersTable.id, id)).get();
+  private find(id: string): Row | undefined {
+    return this.db.select().from(llmProvidersTable).where(eq(llmProvidersTable.id, id)).get();
   }
 
-  private write(connection: Connection, id: string, edits: Partial<Row>): Row {
+  private write(id: string, edits: Partial<Row>): Row {
     const updatedAt = new Date().toISOString();
     const { id: column } = llmProvidersTable;
-    return connection
+    return this.db
       .update(llmProvidersTable)
       .set({ ...edits, updatedAt })
       .where(eq(column, id))

@@ -1,6 +1,6 @@
 import { extractIncludeReferences } from '#shared/prompts/includes';
 import { Prompt } from '#shared/records/prompts';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { LIBRARY_PROMPT_ID_PREFIX } from '../storage/seed';
 import { readLibraryPrompts } from './prompt-library';
 import { readPrompts } from './stored-prompts';
@@ -10,9 +10,9 @@ class Components {
   private readonly ownPrompts: Prompt[];
   private readonly library: Prompt[];
 
-  constructor(connection: Connection) {
-    this.ownPrompts = readPrompts(connection, 'type', ['component']);
-    this.library = readLibraryPrompts(connection, 'type', ['component']).map((prompt) =>
+  constructor(db: Database) {
+    this.ownPrompts = readPrompts(db, 'type', ['component']);
+    this.library = readLibraryPrompts(db, 'type', ['component']).map((prompt) =>
       Prompt.parse({ ...prompt, libraryPromptId: prompt.id, libraryPromptVersion: prompt.version }),
     );
   }
@@ -33,8 +33,8 @@ class Components {
   }
 }
 
-export function findComponent(connection: Connection, reference: string): Prompt | null {
-  return new Components(connection).find(reference);
+export function findComponent(db: Database, reference: string): Prompt | null {
+  return new Components(db).find(reference);
 }
 
 /** The text that replaces an include; null when the component is missing or has no messages. */
@@ -50,8 +50,8 @@ export function componentTemplate(component: Prompt | null): string | null {
  * All components that a prompt includes, directly or through other components, by the name in the include. A missing
  * one is null.
  */
-export function findComponents(connection: Connection, prompt: Prompt | null): Map<string, Prompt | null> {
-  const all = new Components(connection);
+export function findComponents(db: Database, prompt: Prompt | null): Map<string, Prompt | null> {
+  const all = new Components(db);
   const components = new Map<string, Prompt | null>();
   const names = new Set(includedBy(prompt));
   // Names added inside the loop are visited too: a set is iterated in the order of insertion.

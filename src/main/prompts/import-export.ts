@@ -11,7 +11,7 @@ import {
   PromptMessageRole,
   PromptType,
 } from '#shared/records/prompts';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { llmProvidersTable, promptLibraryTable } from '../storage/schema';
 import { findComponent } from './components';
@@ -237,14 +237,14 @@ function withReadableError<Result>(step: () => Result, logged: string, message: 
 }
 
 /** Converts an imported document to a prompt, linked to the library prompts and connections of this installation. */
-export function toImportedPrompt(connection: Connection, document: PromptExchangeDocument): WholePrompt {
+export function toImportedPrompt(db: Database, document: PromptExchangeDocument): WholePrompt {
   const { description, nsfw, messages = [], inputs = [], tamberlyn } = document;
   const fullInputs = tamberlyn?.inputs ?? [];
   const type = normalizePromptType(document.type);
   return {
     ...(type === 'component'
-      ? { name: freeComponentName(connection, document.name) }
-      : { name: document.name, ...resolveImportedLibraryPrompt(connection, tamberlyn) }),
+      ? { name: freeComponentName(db, document.name) }
+      : { name: document.name, ...resolveImportedLibraryPrompt(db, tamberlyn) }),
     description,
     type,
     nsfw,
@@ -256,7 +256,7 @@ export function toImportedPrompt(connection: Connection, document: PromptExchang
     inputs: (fullInputs.length ? fullInputs : inputs.map(importedInputToFullInput)).flatMap(
       ({ name, ...input }, position) => (name.trim() ? [{ ...input, name: name.trim(), position }] : []),
     ),
-    models: resolveImportedModelRecords(connection, tamberlyn?.models ?? []),
+    models: resolveImportedModelRecords(db, tamberlyn?.models ?? []),
   };
 }
 
@@ -264,9 +264,9 @@ export function toImportedPrompt(connection: Connection, document: PromptExchang
  * Finds an unused name. Prompts include components by name, so an imported one must not replace a component that the
  * writer has.
  */
-function freeComponentName(connection: Connection, name: string): string {
+function freeComponentName(db: Database, name: string): string {
   let free = name;
-  for (let copy = 2; findComponent(connection, free); copy += 1) free = `${name} (${copy})`;
+  for (let copy = 2; findComponent(db, free); copy += 1) free = `${name} (${copy})`;
   return free;
 }
 
@@ -306,11 +306,11 @@ function parseImportedContentTypes(types: string[]): ContentSelectionSettings | 
 }
 
 function resolveImportedLibraryPrompt(
-  connection: Connection,
+  db: Database,
   { libraryPromptId, libraryPromptLibraryId, libraryPromptVersion }: PromptExchangeDocument['tamberlyn'] = {},
 ): Pick<WholePrompt, 'libraryPromptId' | 'libraryPromptVersion'> {
   const { id, libraryId } = promptLibraryTable;
-  const library = connection.select({ id, libraryId }).from(promptLibraryTable).all();
+  const library = db.select({ id, libraryId }).from(promptLibraryTable).all();
   const found =
     library.find((prompt) => prompt.id === libraryPromptId) ??
     library.find((prompt) => prompt.libraryId === libraryPromptLibraryId);
@@ -322,11 +322,11 @@ function resolveImportedLibraryPrompt(
  * next.
  */
 function resolveImportedModelRecords(
-  connection: Connection,
+  db: Database,
   models: ModelChoice[],
 ): NonNullable<WholePrompt['models']> {
   if (!models.length) return [];
-  const connections = connection.select().from(llmProvidersTable).all();
+  const connections = db.select().from(llmProvidersTable).all();
   return models.flatMap((model, index) => {
     const { name = '', modelId = null, position = index, settings = {} } = model;
     const { connectionId, connectionName, providerKey } = model;

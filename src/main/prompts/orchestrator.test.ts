@@ -171,7 +171,7 @@ test('a detail for NSFW prompts is left out of all other prompts', async () => {
     novelId: sample.novelId,
   });
   const { id } = loreEntries.list({ perPage: 500 }).data.find(({ name }) => name === 'Runa Halle')!;
-  const fields = loreEntries.buildSnapshot(sample.db, id)!.fields;
+  const fields = loreEntries.buildSnapshot(id)!.fields;
   loreEntries.update(id, {
     fields: { ...fields, [field.id]: { textarea: { contents: 'On her back.' } } },
   });

@@ -3,7 +3,7 @@ import { parseJson } from '#shared/documents/nesting-limit';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
 import { contains, type ListRules, listPage, readRow } from '../records/listing';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Value } from '../storage/prepared';
 import {
   promptLibraryDependenciesTable,
@@ -43,9 +43,10 @@ export class PromptLibraryModel {
     const prompt = this.getOne(libraryPromptId);
     if (!prompt) throw new Error('Prompt not found in library.');
     const componentIds = prompt.dependencies?.map(({ id }) => id) ?? [];
-    return this.db.transaction((tx) => {
-      for (const component of readLibraryPrompts(tx, 'id', componentIds)) findOrCreateCopy(tx, component);
-      return findOrCreateCopy(tx, prompt);
+    return this.db.transaction(() => {
+      for (const component of readLibraryPrompts(this.db, 'id', componentIds))
+        findOrCreateCopy(this.db, component);
+      return findOrCreateCopy(this.db, prompt);
     });
   }
 }
@@ -64,11 +65,11 @@ const promptsBy = (field: 'id' | 'type') =>
 const queries = { id: promptsBy('id'), type: promptsBy('type') };
 
 export function readLibraryPrompts(
-  connection: Connection,
+  db: Database,
   field: keyof typeof queries,
   values: string[],
 ): LibraryPrompt[] {
-  return queries[field](connection, values).map((row) =>
+  return queries[field](db, values).map((row) =>
     readRow(LibraryPrompt, 'prompt library', {
       ...row,
       inputs: row.inputs.map((input) => ({
@@ -83,24 +84,24 @@ export function readLibraryPrompts(
 }
 
 /** Creates the writer's missing copies of library prompts, and returns their names. */
-export function addMissingCopies(connection: Connection, libraryPromptIds: string[]): string[] {
-  const copied = connection
+export function addMissingCopies(db: Database, libraryPromptIds: string[]): string[] {
+  const copied = db
     .select({ id: promptsTable.libraryPromptId })
     .from(promptsTable)
     .all()
     .map((prompt) => prompt.id);
   const missing = libraryPromptIds.filter((libraryPromptId) => !copied.includes(libraryPromptId));
-  const prompts = readLibraryPrompts(connection, 'id', missing);
-  return prompts.map((prompt) => findOrCreateCopy(connection, prompt).name);
+  const prompts = readLibraryPrompts(db, 'id', missing);
+  return prompts.map((prompt) => findOrCreateCopy(db, prompt).name);
 }
 
-function findOrCreateCopy(connection: Connection, prompt: LibraryPrompt): Prompt {
-  const findCopy = () => readPrompts(connection, 'libraryPromptId', [prompt.id])[0];
+function findOrCreateCopy(db: Database, prompt: LibraryPrompt): Prompt {
+  const findCopy = () => readPrompts(db, 'libraryPromptId', [prompt.id])[0];
   const existing = findCopy();
   if (existing) return existing;
   const { name, description, type, nsfw, autoAdd, version, inputs, messages } = prompt;
   const keepsName = autoAdd || type === 'component' || name.endsWith(COPY);
-  storePrompt(connection, {
+  storePrompt(db, {
     name: keepsName ? name : `${name}${COPY}`,
     description,
     type,

@@ -56,8 +56,8 @@ abstract class PromptParts<
 
   create(payload: Payload, options: PromptWriteOptions = {}): Part {
     const values = this.valuesOf(payload);
-    return this.prompts.change(values.promptId, options, (tx) =>
-      this.read(tx.insert(this.part.table).values(values).returning().get()),
+    return this.prompts.change(values.promptId, options, () =>
+      this.read(this.db.insert(this.part.table).values(values).returning().get()),
     );
   }
 
@@ -67,24 +67,25 @@ abstract class PromptParts<
     if (!edits) return stored;
     const { table } = this.part;
     const groupId = patch.__undoGroupId ?? options.groupId;
-    return this.prompts.change(stored.promptId, { ...options, groupId }, (tx) =>
-      this.read(tx.update(table).set(edits).where(eq(table.id, id)).returning().get()),
+    return this.prompts.change(stored.promptId, { ...options, groupId }, () =>
+      this.read(this.db.update(table).set(edits).where(eq(table.id, id)).returning().get()),
     );
   }
 
   remove(id: string, options: PromptWriteOptions = {}): Part {
     const stored = this.existing(id);
     const { table } = this.part;
-    this.prompts.change(stored.promptId, options, (tx) => tx.delete(table).where(eq(table.id, id)).run());
+    this.prompts.change(stored.promptId, options, () => this.db.delete(table).where(eq(table.id, id)).run());
     return stored;
   }
 
   /** Sets the order. Ids that are unknown or belong to another prompt are ignored. */
   reorder(promptId: string, orderedIds: string[], options: PromptWriteOptions = {}): { success: true } {
     const { table, firstPosition } = this.part;
-    this.prompts.change(promptId, options, (tx) => {
+    this.prompts.change(promptId, options, () => {
       orderedIds.forEach((id, index) => {
-        tx.update(table)
+        this.db
+          .update(table)
           .set({ ...this.stamp(), position: firstPosition + index })
           .where(and(eq(table.id, id), eq(table.promptId, promptId)))
           .run();

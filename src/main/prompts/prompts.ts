@@ -4,7 +4,7 @@ import type { ListParams, ListResult, MutationOptions } from '#shared/records/co
 import { Prompt, type PromptNeed, PromptPatch, PromptPayload } from '#shared/records/prompts';
 import { type ListRules, listPage } from '../records/listing';
 import { definedFields } from '../records/patches';
-import type { Database, Transaction } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
 import { recordChange } from '../story/undo/record-change';
@@ -53,7 +53,7 @@ export class PromptsModel {
     const values = PromptPayload.parse(payload);
     const first = { role: 'system', content: DEFAULT_SYSTEM_MESSAGE } as const;
     const messages = values.type === 'component' ? [] : [first];
-    return this.db.transaction((tx) => Prompt.parse(this.store(tx, { ...values, messages }, options)));
+    return this.db.transaction(() => Prompt.parse(this.store({ ...values, messages }, options)));
   }
 
   duplicate(promptId: string, { name, ...options }: PromptWriteOptions & { name?: string } = {}): Prompt {
@@ -71,16 +71,17 @@ export class PromptsModel {
       messages: withoutIds(original.messages),
       models: withoutIds(original.models).map(({ createdAt: _, updatedAt: __, ...model }) => model),
     };
-    return this.db.transaction((tx) => this.getOne(this.store(tx, copy, options).id)!);
+    return this.db.transaction(() => this.getOne(this.store(copy, options).id)!);
   }
 
   update(promptId: string, patch: PromptPatch, options: PromptWriteOptions = {}): Prompt {
     const { __undoGroupId, ...fields } = PromptPatch.parse(patch);
     const edits = definedFields(fields);
-    return this.change(promptId, { ...options, groupId: __undoGroupId ?? options.groupId }, (tx) => {
+    return this.change(promptId, { ...options, groupId: __undoGroupId ?? options.groupId }, () => {
       if (edits) {
         const updatedAt = new Date().toISOString();
-        tx.update(promptsTable)
+        this.db
+          .update(promptsTable)
           .set({ ...edits, updatedAt })
           .where(eq(id, promptId))
           .run();
@@ -92,9 +93,9 @@ export class PromptsModel {
   }
 
   remove(promptId: string, options: PromptWriteOptions = {}): Prompt {
-    return this.db.transaction((tx) => {
+    return this.db.transaction(() => {
       const before = options.skipUndo ? null : this.getOne(promptId);
-      const removed = tx.delete(promptsTable).where(eq(id, promptId)).returning().get();
+      const removed = this.db.delete(promptsTable).where(eq(id, promptId)).returning().get();
       if (!removed) throw new GoneError('Prompt not found.');
       this.record(options, { entityId: promptId, actionType: 'prompt.delete', before });
       return Prompt.parse(removed);
@@ -102,10 +103,10 @@ export class PromptsModel {
   }
 
   /** Changes a prompt or one of its parts, as one undo step. Changes within two seconds are merged into one step. */
-  change<Result>(promptId: string, options: PromptWriteOptions, write: (tx: Transaction) => Result): Result {
-    return this.db.transaction((tx) => {
+  change<Result>(promptId: string, options: PromptWriteOptions, write: () => Result): Result {
+    return this.db.transaction(() => {
       const before = this.getOne(promptId);
-      const result = write(tx);
+      const result = write();
       const after = this.getOne(promptId);
       // The page may still reorder the parts of a prompt that was deleted in another window.
       if (after) this.record(options, { entityId: promptId, actionType: 'prompt.update', before, after });
@@ -145,16 +146,16 @@ export class PromptsModel {
 
   importFromEncoded(payload: string | { encoded: string }, options: PromptWriteOptions = {}): Prompt {
     const document = decodePrompt(typeof payload === 'string' ? payload : payload.encoded);
-    const prompt = this.db.transaction((tx) => {
-      const { id } = this.store(tx, toImportedPrompt(tx, document), options);
+    const prompt = this.db.transaction(() => {
+      const { id } = this.store(toImportedPrompt(this.db, document), options);
       return this.getOne(id)!;
     });
     log.info(`Imported prompt "${prompt.name}" of type "${prompt.type}".`);
     return prompt;
   }
 
-  private store(tx: Transaction, prompt: WholePrompt, options: PromptWriteOptions) {
-    const row = storePrompt(tx, prompt);
+  private store(prompt: WholePrompt, options: PromptWriteOptions) {
+    const row = storePrompt(this.db, prompt);
     this.record(options, { entityId: row.id, actionType: 'prompt.create', after: this.getOne(row.id) });
     return row;
   }

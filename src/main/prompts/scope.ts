@@ -2,7 +2,7 @@ import { buildInputAliases } from '#shared/prompts/input-aliases';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { type ReadyValue, TemplateObject, type TemplateValue } from '#shared/prompts/language/index';
 import type { PromptInput } from '#shared/records/prompts';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import type { Audience } from '../story/lore-for-ai';
 import type { PromptContext } from './context';
 import { resolveInputValues } from './input-values';
@@ -13,7 +13,7 @@ import { StoryViews } from './views/story-views';
 
 /** All names that the template of a request can use. */
 export function buildScope(
-  connection: Connection,
+  db: Database,
   context: PromptContext,
   inputs: readonly PromptInput[],
   inputValues: Readonly<Record<string, unknown>>,
@@ -21,8 +21,8 @@ export function buildScope(
 ): TemplateObject {
   const { message, textBefore, isStartOfText } = context;
   const { summaryUpdate = null, textEnhancement = null, dialogueLine = null } = context;
-  const story = new Story(connection, context.novelId, audience);
-  const views = new StoryViews(connection, story, story.sceneOf(context.scene));
+  const story = new Story(db, context.novelId, audience);
+  const views = new StoryViews(db, story, story.sceneOf(context.scene));
   const values = readInputs(inputs, inputValues, views);
   const offered: Record<string, TemplateValue> = {
     message,

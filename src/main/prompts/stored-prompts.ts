@@ -2,7 +2,7 @@ import { asc } from 'drizzle-orm';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { Prompt } from '#shared/records/prompts';
 import { readRow } from '../records/listing';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Value } from '../storage/prepared';
 import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
 
@@ -33,29 +33,27 @@ const queries = {
 };
 
 /** The writer's prompts whose field has one of the values, each with its inputs, messages and models in their order. */
-export function readPrompts(connection: Connection, field: keyof typeof queries, values: string[]): Prompt[] {
-  return queries[field](connection, values).map((row) =>
+export function readPrompts(db: Database, field: keyof typeof queries, values: string[]): Prompt[] {
+  return queries[field](db, values).map((row) =>
     readRow(Prompt, 'prompt', { ...row, inputs: row.inputs.map(withKey) }),
   );
 }
 
-export function storePrompt(connection: Connection, prompt: WholePrompt): typeof promptsTable.$inferSelect {
+export function storePrompt(db: Database, prompt: WholePrompt): typeof promptsTable.$inferSelect {
   const { inputs = [], messages = [], models = [], ...values } = prompt;
-  const row = connection.insert(promptsTable).values(values).returning().get();
+  const row = db.insert(promptsTable).values(values).returning().get();
   const ofPrompt = { promptId: row.id };
   for (const input of inputs) {
     const values = { ...withKey(input), ...ofPrompt };
-    connection.insert(promptInputsTable).values(values).run();
+    db.insert(promptInputsTable).values(values).run();
   }
   for (const message of messages) {
-    connection
-      .insert(promptMessagesTable)
+    db.insert(promptMessagesTable)
       .values({ ...message, ...ofPrompt })
       .run();
   }
   for (const model of models) {
-    connection
-      .insert(promptModelsTable)
+    db.insert(promptModelsTable)
       .values({ ...model, ...ofPrompt })
       .run();
   }

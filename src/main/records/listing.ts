@@ -3,7 +3,7 @@ import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
 import type { ListParams, ListResult, SortOrder } from '#shared/records/common';
 import { foldText } from '#shared/text-occurrences';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 
 const log = logger.child('RECORDS');
@@ -23,7 +23,7 @@ export interface ListRules {
 
 /** Finds the ids of the requested records. `read` returns these records in any order, without damaged ones. */
 export function listPage<Item extends { id: string }>(
-  connection: Connection,
+  db: Database,
   rules: ListRules,
   params: ListParams<unknown>,
   where: SQL | undefined,
@@ -32,28 +32,28 @@ export function listPage<Item extends { id: string }>(
   const page = Math.max(1, toInteger(params.page ?? params.pagination?.page, 1));
   const perPage = toInteger(params.perPage ?? params.pagination?.perPage, rules.perPage);
   const limit = Math.min(rules.maxPerPage ?? 500, Math.max(1, perPage));
-  const ids = connection
+  const ids = db
     .select({ id: rules.table.id })
     .from(rules.table)
     .where(where)
-    .orderBy(ordering(connection, rules, params))
+    .orderBy(ordering(db, rules, params))
     .limit(limit)
     .offset((page - 1) * limit)
     .all()
     .map((row) => row.id as string);
   const items = new Map(read(ids).map((item) => [item.id, item]));
-  const total = connection.select({ rows: count() }).from(rules.table).where(where).get()!.rows;
+  const total = db.select({ rows: count() }).from(rules.table).where(where).get()!.rows;
   return { data: ids.flatMap((id) => items.get(id) ?? []), total };
 }
 
 function ordering(
-  connection: Connection,
+  db: Database,
   { table, sortable, alphabetical, sort }: ListRules,
   params: ListParams<unknown>,
 ): SQL {
   const field = sortable.find((name) => name === params.sort?.field) ?? sort.field;
   const column = getTableColumns(table)[field]!;
-  const value = field === alphabetical ? byAlphabet(connection, table, column) : column;
+  const value = field === alphabetical ? byAlphabet(db, table, column) : column;
   const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
   const order = params.sort?.order === other ? other : sort.order;
   // Rows with equal values are sorted by their creation, so that the order is always the same.
@@ -61,8 +61,8 @@ function ordering(
 }
 
 /** The place of each name in the alphabet. */
-function byAlphabet(connection: Connection, table: ListRules['table'], name: SQLiteColumn): SQL {
-  const rows = connection.select({ id: table.id, name }).from(table).all() as { id: string; name: string }[];
+function byAlphabet(db: Database, table: ListRules['table'], name: SQLiteColumn): SQL {
+  const rows = db.select({ id: table.id, name }).from(table).all() as { id: string; name: string }[];
   const alphabet = new Intl.Collator();
   const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${table.id})`;

@@ -2,7 +2,7 @@ import { and, eq, getTableColumns, type SQL } from 'drizzle-orm';
 import type { z } from 'zod';
 import { GoneError } from '#shared/errors';
 import type { ListParams, ListResult } from '#shared/records/common';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Query, type Value } from '../storage/prepared';
 import { type ListRules, listPage, readEach, readRow } from './listing';
 
@@ -64,12 +64,12 @@ export abstract class RecordModel<Item extends { id: string }, Row extends objec
 
   protected readonly read = (row: object): Item => readRow(this.kind.schema, this.kind.name, row);
 
-  protected find(connection: Connection, id: string): Row | undefined {
-    return this.rowWithId(connection, id)[0] as Row | undefined;
+  protected find(id: string): Row | undefined {
+    return this.rowWithId(this.db, id)[0] as Row | undefined;
   }
 
-  protected require(connection: Connection, id: string, purpose: 'update' | 'delete'): Row {
-    const row = this.find(connection, id);
+  protected require(id: string, purpose: 'update' | 'delete'): Row {
+    const row = this.find(id);
     if (!row) throw this.goneError(purpose);
     return row;
   }

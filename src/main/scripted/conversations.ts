@@ -1,5 +1,5 @@
 import type { ChatMessageRole } from '#shared/records/chat';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   chatBranchesTable,
   chatConversationsTable,
@@ -26,11 +26,11 @@ export function minutesAgo(minutes: number): string {
 
 /** Returns the ids of the conversation and its branches. */
 export function insertConversation(
-  connection: Connection,
+  db: Database,
   { branches, ...conversation }: FixtureConversation,
 ): { conversationId: string; branchIds: string[] } {
   const branchIds = branches.map(() => generateUniqueString());
-  const { id: conversationId } = connection
+  const { id: conversationId } = db
     .insert(chatConversationsTable)
     .values({ ...conversation, userRenamed: true, activeBranchId: branchIds[0] })
     .returning()
@@ -38,10 +38,10 @@ export function insertConversation(
   branches.forEach(({ title, createdAt, messages }, index) => {
     const branchId = branchIds[index]!;
     const branch = { id: branchId, conversationId, title, createdAt, updatedAt: createdAt };
-    connection.insert(chatBranchesTable).values(branch).run();
+    db.insert(chatBranchesTable).values(branch).run();
     for (const message of messages) {
       const values = { ...message, conversationId, branchId, updatedAt: message.createdAt };
-      connection.insert(chatMessagesTable).values(values).run();
+      db.insert(chatMessagesTable).values(values).run();
     }
   });
   return { conversationId, branchIds };

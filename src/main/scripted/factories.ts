@@ -1,7 +1,7 @@
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { EditorDocument } from '#shared/documents/index';
 import { DEFAULT_SYSTEM_MESSAGE } from '../prompts/prompts';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   actsTable,
   chaptersTable,
@@ -25,9 +25,9 @@ export function documentOf(text: string): EditorDocument {
 }
 
 /** Factories that insert rows. Fields that a fixture does not give have defaults. */
-export function createTestFactories(connection: Connection) {
+export function createTestFactories(db: Database) {
   function insert<Table extends SQLiteTable>(table: Table, row: Fields<Table>): Table['$inferSelect'] {
-    return connection
+    return db
       .insert(table)
       .values(row as Table['$inferInsert'])
       .returning()

@@ -3,7 +3,7 @@ import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { type DocumentNode, findNodes } from '#shared/documents/index';
 import { defaultAutoSummarySettings } from '#shared/records/preferences';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   actsTable,
   chaptersTable,
@@ -18,11 +18,11 @@ import {
 import { rewriteBeatPromptRefs, SAMPLE_SEED_DATA } from '../storage/seed';
 
 /** Inserts the sample novel of development builds, with new ids for its lore entries. */
-export function insertFixtureNovel(connection: Connection): void {
+export function insertFixtureNovel(db: Database): void {
   const novel = SAMPLE_SEED_DATA.novels.find(({ title }) => title === 'My New Novel');
   if (!novel) return;
   const insert = <Table extends SQLiteTable>(table: Table, rows: Table['$inferInsert'][]) => {
-    if (rows.length) connection.insert(table).values(rows).run();
+    if (rows.length) db.insert(table).values(rows).run();
   };
   const rowsWithin = <Row, Parent extends { id: string }>(
     rows: Row[],
@@ -54,7 +54,7 @@ export function insertFixtureNovel(connection: Connection): void {
   insert(chaptersTable, chapters);
   insert(
     scenesTable,
-    rewriteBeatPromptRefs(scenes, readPromptCopies(connection)).map((scene) => ({
+    rewriteBeatPromptRefs(scenes, readPromptCopies(db)).map((scene) => ({
       ...scene,
       content: scene.content && remapFixtureLoreIds(scene.content, newIds),
     })),
@@ -66,8 +66,8 @@ export function insertFixtureNovel(connection: Connection): void {
 }
 
 /** The ids of the writer's prompts, by the library prompt that they were copied from. */
-function readPromptCopies(connection: Connection): Map<string, string> {
-  const copies = connection.select().from(promptsTable).where(isNotNull(promptsTable.libraryPromptId)).all();
+function readPromptCopies(db: Database): Map<string, string> {
+  const copies = db.select().from(promptsTable).where(isNotNull(promptsTable.libraryPromptId)).all();
   return new Map(copies.map(({ id, libraryPromptId }) => [libraryPromptId!, id]));
 }
 

@@ -19,8 +19,8 @@ export function seedGlobalSearchFixtures(
     createdAt: after(milliseconds),
     updatedAt: after(milliseconds),
   });
-  return db.transaction((tx) => {
-    const note = tx
+  return db.transaction(() => {
+    const note = db
       .insert(notesTable)
       .values({
         ...times(0),
@@ -30,7 +30,7 @@ export function seedGlobalSearchFixtures(
       })
       .returning()
       .get();
-    const lore = tx
+    const lore = db
       .insert(loreEntriesTable)
       .values({
         ...times(10),
@@ -54,11 +54,11 @@ export function seedGlobalSearchFixtures(
       return { title, createdAt: after(21 + index), messages };
     });
     const chat = { novelId, title: 'Global Search Chat', ...times(20), branches };
-    const { conversationId, branchIds } = insertConversation(tx, chat);
+    const { conversationId, branchIds } = insertConversation(db, chat);
 
-    entitySearchIndex.syncNotes(tx, [note.id]);
-    entitySearchIndex.syncLoreEntries(tx, [lore.id]);
-    entitySearchIndex.syncChatConversationTree(tx, [conversationId]);
+    entitySearchIndex.syncNotes([note.id]);
+    entitySearchIndex.syncLoreEntries([lore.id]);
+    entitySearchIndex.syncChatConversationTree([conversationId]);
     const [activeBranchId, alternateBranchId] = branchIds as [string, string];
     const data = { noteId: note.id, loreId: lore.id, conversationId, activeBranchId, alternateBranchId };
     return { success: true, data };

@@ -1,5 +1,5 @@
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
-import type { Database, Transaction } from '../storage/database';
+import type { Database } from '../storage/database';
 import { chatConversationsTable, loreEntriesTable, notesTable, scenesTable } from '../storage/schema';
 import { LoreMentionService } from '../story/lore-mentions';
 import { EntitySearchIndexService } from '../story/search/entity-index';
@@ -9,9 +9,9 @@ import { NovelSearchIndexService } from '../story/search/novel-index';
  * Builds the mentions and search documents of all texts. The fixtures are inserted directly, without the services that
  * would do this.
  */
-export function indexEverything(db: Database, tx: Transaction): void {
+export function indexEverything(db: Database): void {
   const idsIn = (table: SQLiteTable & { id: SQLiteColumn }) =>
-    tx
+    db
       .select({ id: table.id })
       .from(table)
       .all()
@@ -21,13 +21,13 @@ export function indexEverything(db: Database, tx: Transaction): void {
   const notes = idsIn(notesTable);
 
   const mentions = new LoreMentionService(db);
-  for (const id of scenes) mentions.syncForScene(tx, id);
-  for (const id of entries) mentions.syncForLoreEntry(tx, id);
-  for (const id of notes) mentions.syncForNote(tx, id);
+  for (const id of scenes) mentions.syncForScene(id);
+  for (const id of entries) mentions.syncForLoreEntry(id);
+  for (const id of notes) mentions.syncForNote(id);
 
-  new NovelSearchIndexService(db).syncSceneDocumentsBatch(tx, scenes);
+  new NovelSearchIndexService(db).syncSceneDocumentsBatch(scenes);
   const entitySearchIndex = new EntitySearchIndexService(db);
-  entitySearchIndex.syncLoreEntries(tx, entries);
-  entitySearchIndex.syncNotes(tx, notes);
-  entitySearchIndex.syncChatConversationTree(tx, idsIn(chatConversationsTable));
+  entitySearchIndex.syncLoreEntries(entries);
+  entitySearchIndex.syncNotes(notes);
+  entitySearchIndex.syncChatConversationTree(idsIn(chatConversationsTable));
 }

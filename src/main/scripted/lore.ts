@@ -1,5 +1,5 @@
 import type { LoreFieldInput, LoreFieldType } from '#shared/records/lore';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { loreEntriesToLoreFields } from '../storage/schema';
 import type { TestFactories } from './factories';
 
@@ -103,7 +103,7 @@ const entriesOfSeries = [
 
 /** Adds lore entries to a novel and its series. */
 export function seedLore(
-  connection: Connection,
+  db: Database,
   { loreFieldFactory, loreFieldSelectOptionFactory, loreEntryFactory }: TestFactories,
   { id: novelId, seriesId }: { id: string; seriesId: string | null },
 ): void {
@@ -133,6 +133,6 @@ export function seedLore(
   ] as const;
   for (const [loreEntryId, field, content] of values) {
     const value = { loreEntryId, loreFieldId: fieldIds.get(field)!, content };
-    connection.insert(loreEntriesToLoreFields).values(value).run();
+    db.insert(loreEntriesToLoreFields).values(value).run();
   }
 }

@@ -1,7 +1,7 @@
 import { count } from 'drizzle-orm';
 import { providerDefinitions } from '#shared/models/providers';
 import { PROVIDER_KEYS } from '#shared/records/models';
-import type { Connection, Database, Transaction } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   languagesTable,
   llmProviderModelAvailabilityTable,
@@ -24,26 +24,26 @@ const languages = [
 
 /** Fills the new database of a scripted run with fixtures. */
 export function seedTestDatabase(db: Database): void {
-  db.transaction((tx) => {
-    const factories = createTestFactories(tx);
-    seedProviders(tx);
-    tx.delete(languagesTable).run();
-    tx.insert(languagesTable).values(languages).run();
-    seedStories(tx, factories);
-    insertFixtureNovel(tx);
+  db.transaction(() => {
+    const factories = createTestFactories(db);
+    seedProviders(db);
+    db.delete(languagesTable).run();
+    db.insert(languagesTable).values(languages).run();
+    seedStories(db, factories);
+    insertFixtureNovel(db);
     seedPrompts(factories);
-    indexEverything(db, tx);
-    snapshotNovels(db, tx);
+    indexEverything(db);
+    snapshotNovels(db);
   });
   setLanguageNames(languages);
   console.log('Seeded the database for a scripted run.');
 }
 
 /** Adds one connection of each kind. The first is connected and has models. */
-function seedProviders(connection: Connection): void {
+function seedProviders(db: Database): void {
   const now = new Date().toISOString();
-  connection.delete(llmProviderModelAvailabilityTable).run();
-  connection.delete(llmProvidersTable).run();
+  db.delete(llmProviderModelAvailabilityTable).run();
+  db.delete(llmProvidersTable).run();
 
   const chat = ['Alpha', 'Beta', 'Gamma'].map((name) => ({
     id: `test-model-${name.toLowerCase()}`,
@@ -58,7 +58,7 @@ function seedProviders(connection: Connection): void {
   PROVIDER_KEYS.forEach((providerKey, position) => {
     const { defaultName, defaultEnabled, defaultStreaming, defaultSettings } =
       providerDefinitions[providerKey];
-    const { id: providerId } = connection
+    const { id: providerId } = db
       .insert(llmProvidersTable)
       .values({
         providerKey,
@@ -73,14 +73,14 @@ function seedProviders(connection: Connection): void {
       .get();
     if (providerKey !== 'lmstudio') return;
     const available = chat.map(({ id: modelId }) => ({ providerId, modelId, enabled: true }));
-    connection.insert(llmProviderModelAvailabilityTable).values(available).run();
+    db.insert(llmProviderModelAvailabilityTable).values(available).run();
   });
 }
 
-function snapshotNovels(db: Database, tx: Transaction): void {
-  if (tx.select({ rows: count() }).from(novelRevisionsTable).get()?.rows) return;
+function snapshotNovels(db: Database): void {
+  if (db.select({ rows: count() }).from(novelRevisionsTable).get()?.rows) return;
   const revisions = new NovelRevisionsModel(db);
-  for (const { id: novelId } of tx.select({ id: novelsTable.id }).from(novelsTable).all()) {
+  for (const { id: novelId } of db.select({ id: novelsTable.id }).from(novelsTable).all()) {
     revisions.create({ novelId, source: 'import', label: 'Seeded' });
   }
 }

@@ -1,11 +1,11 @@
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { notesTable, scenesLabelsTable } from '../storage/schema';
 import { insertConversation, minutesAgo } from './conversations';
 import { documentOf, type TestFactories } from './factories';
 import { FIRST_CHARACTER_ID, seedLore } from './lore';
 
 /** Adds a series with a novel in each structure mode, and an empty one. */
-export function seedStories(connection: Connection, factories: TestFactories): void {
+export function seedStories(db: Database, factories: TestFactories): void {
   const { seriesFactory, novelFactory } = factories;
   const labels = seedLabels(factories);
   const { id: seriesId } = seriesFactory({ title: 'My Test Series' });
@@ -20,8 +20,8 @@ export function seedStories(connection: Connection, factories: TestFactories): v
   const scenesOnly = novelFactory({ seriesId, title: 'Scenes Only Novel', structureMode: 'scenes_only' });
 
   seedStructure(factories, scenesOnly.id, { '': { '': [{}, {}] } });
-  seedNoteAndChats(connection, withActs.id);
-  seedLore(connection, factories, withActs);
+  seedNoteAndChats(db, withActs.id);
+  seedLore(db, factories, withActs);
   const [, second, third] = seedStructure(factories, withActs.id, {
     'The First Act': {
       'The First Chapter': [
@@ -41,8 +41,7 @@ export function seedStories(connection: Connection, factories: TestFactories): v
     [third!, 'Status: Complete'],
     [third!, 'Character Arc'],
   ] as const) {
-    connection
-      .insert(scenesLabelsTable)
+    db.insert(scenesLabelsTable)
       .values({ sceneId, labelId: labels.get(label)! })
       .run();
   }
@@ -89,9 +88,9 @@ function seedStructure(
   });
 }
 
-function seedNoteAndChats(connection: Connection, novelId: string): void {
+function seedNoteAndChats(db: Database, novelId: string): void {
   const content = documentOf('Seeded note content.');
-  connection.insert(notesTable).values({ novelId, name: 'Seeded Note', content }).run();
+  db.insert(notesTable).values({ novelId, name: 'Seeded Note', content }).run();
 
   for (const [name, created, updated] of [
     ['Alpha', 60, 30],
@@ -99,7 +98,7 @@ function seedNoteAndChats(connection: Connection, novelId: string): void {
     ['Gamma', 20, 10],
   ] as const) {
     const title = `Seeded Chat ${name}`;
-    insertConversation(connection, {
+    insertConversation(db, {
       novelId,
       title,
       createdAt: minutesAgo(created),

@@ -14,10 +14,11 @@ import { withStatementCache } from './statement-cache';
 
 const log = logger.child('DB');
 
+/**
+ * The program's only connection to its database. All that is written through it while the function of a
+ * `transaction` runs belongs to that transaction.
+ */
 export type Database = BetterSQLite3Database<typeof databaseSchema> & { $client: Sqlite.Database };
-export type Transaction = Parameters<Parameters<Database['transaction']>[0]>[0];
-/** The target of an operation that may run inside its caller's transaction. */
-export type Connection = Database | Transaction;
 
 /** Two handles of the same connection, which the whole process shares. */
 export interface DatabaseHandles {

@@ -11,9 +11,9 @@ it('builds a query once for each database and its transactions', () => {
   });
   for (const title of ['One', 'Other']) {
     const { db } = createTestDatabase();
-    const inTransaction = db.transaction((tx) => {
-      tx.insert(seriesTable).values({ id: 'series', title }).run();
-      return titlesOf(tx, ['series', 'none']);
+    const inTransaction = db.transaction(() => {
+      db.insert(seriesTable).values({ id: 'series', title }).run();
+      return titlesOf(db, ['series', 'none']);
     });
     expect([inTransaction, titlesOf(db, ['series']), titlesOf(db, [])]).toEqual([
       [{ title }],

@@ -1,5 +1,5 @@
 import { type Placeholder, type SQL, type SQLWrapper, sql } from 'drizzle-orm';
-import type { Connection } from './database';
+import type { Database } from './database';
 
 /** A value in a prepared query, which is passed when the query runs. */
 export type Value<Type> = Placeholder<string, Type>;
@@ -18,15 +18,13 @@ interface Prepared<Rows> {
  * database, since that takes longer than running it.
  */
 export function prepared<Types extends unknown[], Rows>(
-  build: (db: Connection, ...values: Values<Types>) => Query<Rows>,
-): (connection: Connection, ...values: Types) => Rows {
-  const queries = new WeakMap<object, Prepared<Rows>>();
-  return (connection, ...values) => {
-    // The schema object belongs to one database, and its transactions share it.
-    const database = connection._.schema!;
+  build: (db: Database, ...values: Values<Types>) => Query<Rows>,
+): (db: Database, ...values: Types) => Rows {
+  const queries = new WeakMap<Database, Prepared<Rows>>();
+  return (db, ...values) => {
     const placeholders = () => values.map((_, index) => sql.placeholder(String(index))) as never;
-    const query = queries.get(database) ?? build(connection, ...placeholders()).prepare();
-    queries.set(database, query);
+    const query = queries.get(db) ?? build(db, ...placeholders()).prepare();
+    queries.set(db, query);
     return query.all(Object.fromEntries(values.entries()));
   };
 }

@@ -15,8 +15,8 @@ export function backfillSceneRevisions(db: Database): void {
     .from(scenesTable)
     .where(notInArray(scenesTable.id, revisions));
   try {
-    const count = db.transaction((tx) => {
-      const scenes = tx
+    const count = db.transaction(() => {
+      const scenes = db
         .select({
           sceneId: scenesTable.id,
           novelId: actsTable.novelId,
@@ -29,12 +29,12 @@ export function backfillSceneRevisions(db: Database): void {
         .where(and(inArray(scenesTable.id, withoutRevision), eq(scenesTable.state, 'active')))
         .all();
       for (const scene of scenes) {
-        const { content } = tx
+        const { content } = db
           .select({ content: scenesTable.content })
           .from(scenesTable)
           .where(eq(scenesTable.id, scene.sceneId))
           .get()!;
-        tx.insert(sceneRevisionsTable)
+        db.insert(sceneRevisionsTable)
           .values({ ...scene, ...revisionContent(content), source: 'import' })
           .run();
       }

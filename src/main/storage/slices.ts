@@ -44,15 +44,12 @@ export function writeInSlices<Item>(
 }
 
 /** The follow-up work of the changes in `writeTogether`, by subject. Null outside of it. */
-let followUps: Map<string, FollowUp> | null = null;
-
-/** Work that follows from a change. `isLater` says that there may have been other changes since. */
-type FollowUp = (options: { isLater: boolean }) => void;
+let followUps: Map<string, () => void> | null = null;
 
 /** Runs follow-up work at once. Inside `writeTogether` it runs after the transaction, once for each subject. */
-export function afterWriting(subject: string, work: FollowUp): void {
+export function afterWriting(subject: string, work: () => void): void {
   if (followUps) followUps.set(subject, work);
-  else work({ isLater: false });
+  else work();
 }
 
 /**
@@ -60,7 +57,7 @@ export function afterWriting(subject: string, work: FollowUp): void {
  * promises that `write` has returned are done.
  */
 export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
-  const remaining = new Map<string, FollowUp>();
+  const remaining = new Map<string, () => void>();
   let promises: unknown[];
   followUps = remaining;
   try {
@@ -69,9 +66,9 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
     followUps = null;
   }
   await yieldToEventLoop();
-  const runFollowUp = ([subject, work]: [string, FollowUp]) => {
+  const runFollowUp = ([subject, work]: [string, () => void]) => {
     try {
-      db.transaction(() => work({ isLater: true }));
+      db.transaction(work);
     } catch (error) {
       logger.child('STORY').error(`The follow-up work for ${subject} has failed.`, error);
     }

@@ -2,7 +2,7 @@ import { eq, inArray } from 'drizzle-orm';
 import type { MutationOptions } from '#shared/records/common';
 import { Act, ActInput, ActPatch } from '#shared/records/structure';
 import { readEach } from '../records/listing';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { actsTable, chaptersTable } from '../storage/schema';
 import { actLevel, chapterLevel, visibleIds } from './positions';
 import {
@@ -35,31 +35,31 @@ export class ActsModel extends StructureModel<ActRow, Act> {
   }
 
   override getOne(id: string): Act | null {
-    const act = this.find(this.db, id);
+    const act = this.find(id);
     if (act?.state !== 'active') return null;
     return readAct({ ...act, chapters: chaptersOfActs(this.db, [id], scenesOfChapters) });
   }
 
   create(payload: ActInput, options: MutationOptions = {}): Act {
     const { title = 'Untitled Act', ...input } = ActInput.parse(payload);
-    return this.db.transaction((tx) => Act.parse(this.insert(tx, [{ ...input, title }], options)[0]));
+    return this.db.transaction(() => Act.parse(this.insert([{ ...input, title }], options)[0]));
   }
 
   update(id: string, payload: ActPatch, options: MutationOptions = {}): Act {
     return this.updateHeading(id, ActPatch.parse(payload), options);
   }
 
-  protected hide(connection: Connection, id: string, now: string): void {
-    const chapterIds = visibleIds(connection, chapterLevel, id);
-    this.services.visibility.hide(connection, visibleSceneIds(connection, chapterIds), 'act_deleted', now);
-    connection
+  protected hide(id: string, now: string): void {
+    const chapterIds = visibleIds(this.db, chapterLevel, id);
+    this.services.visibility.hide(visibleSceneIds(this.db, chapterIds), 'act_deleted', now);
+    this.db
       .update(chaptersTable)
       .set({ state: 'act_deleted', updatedAt: now })
       .where(inArray(chaptersTable.id, chapterIds))
       .run();
-    connection.update(actsTable).set({ state: 'deleted', updatedAt: now }).where(eq(actsTable.id, id)).run();
-    forgetViewPositions(connection, 'chapter', chapterIds);
-    forgetViewPositions(connection, 'act', [id]);
+    this.db.update(actsTable).set({ state: 'deleted', updatedAt: now }).where(eq(actsTable.id, id)).run();
+    forgetViewPositions(this.db, 'chapter', chapterIds);
+    forgetViewPositions(this.db, 'act', [id]);
   }
 
   private withChapters(

@@ -3,7 +3,7 @@ import type { ChapterMove } from '#shared/channels/structure';
 import type { MutationOptions } from '#shared/records/common';
 import { Chapter, ChapterInput, ChapterPatch } from '#shared/records/structure';
 import { readEach } from '../records/listing';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { chaptersTable } from '../storage/schema';
 import { chapterLevel } from './positions';
 import { forgetViewPositions, scenesOfChapters, visibleSceneIds } from './structure';
@@ -26,7 +26,7 @@ export class ChaptersModel extends StructureModel<ChapterRow, Chapter> {
   }
 
   override getOne(id: string): Chapter | null {
-    const chapter = this.find(this.db, id);
+    const chapter = this.find(id);
     if (chapter?.state !== 'active') return null;
     return readChapter({ ...chapter, scenes: scenesOfChapters(this.db, [id]) });
   }
@@ -40,7 +40,7 @@ export class ChaptersModel extends StructureModel<ChapterRow, Chapter> {
       const { title = 'Untitled Chapter', ...input } = ChapterInput.parse(payload);
       return { ...input, title };
     });
-    const chapters = this.db.transaction((tx) => this.insert(tx, inputs, options));
+    const chapters = this.db.transaction(() => this.insert(inputs, options));
     return chapters.map((chapter) => Chapter.parse(chapter));
   }
 
@@ -48,11 +48,11 @@ export class ChaptersModel extends StructureModel<ChapterRow, Chapter> {
     return this.updateHeading(id, ChapterPatch.parse(payload), options);
   }
 
-  protected hide(connection: Connection, id: string, now: string): void {
-    this.services.visibility.hide(connection, visibleSceneIds(connection, [id]), 'chapter_deleted', now);
+  protected hide(id: string, now: string): void {
+    this.services.visibility.hide(visibleSceneIds(this.db, [id]), 'chapter_deleted', now);
     const deleted = { state: 'deleted', updatedAt: now } as const;
-    connection.update(chaptersTable).set(deleted).where(eq(chaptersTable.id, id)).run();
-    forgetViewPositions(connection, 'chapter', [id]);
+    this.db.update(chaptersTable).set(deleted).where(eq(chaptersTable.id, id)).run();
+    forgetViewPositions(this.db, 'chapter', [id]);
   }
 
   move({ chapterId, ...place }: ChapterMove, options: MutationOptions = {}): { success: true } {

@@ -4,7 +4,7 @@ import { Label, LabelInput, LabelPatch } from '#shared/records/labels';
 import { moveToFront } from '../records/collections';
 import { changesAnything } from '../records/patches';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { labelsTable, novelsToLabels, scenesLabelsTable } from '../storage/schema';
 import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
@@ -37,13 +37,13 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
 
   create(input: LabelInput, options: MutationOptions = {}): Label {
     const values = LabelInput.parse(input);
-    return this.db.transaction((tx) => {
-      const label = Label.parse(tx.insert(labelsTable).values(values).returning().get());
+    return this.db.transaction(() => {
+      const label = Label.parse(this.db.insert(labelsTable).values(values).returning().get());
       recordChange(this.undoLog, options, {
         entityType: 'label',
         entityId: label.id,
         actionType: 'label.create',
-        after: this.buildSnapshot(tx, label.id),
+        after: this.buildSnapshot(label.id),
         description: `Created label "${label.label}"`,
       });
       return label;
@@ -52,12 +52,12 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
 
   update(id: string, patch: LabelPatch, options: MutationOptions = {}): Label {
     const { __undoGroupId, ...fields } = LabelPatch.parse(patch);
-    return this.db.transaction((tx) => {
-      const before = this.buildSnapshot(tx, id);
+    return this.db.transaction(() => {
+      const before = this.buildSnapshot(id);
       if (!before) throw this.goneError('update');
       if (!changesAnything(fields, before)) return Label.parse(before);
-      const label = tx.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
-      const after = this.buildSnapshot(tx, id)!;
+      const label = this.db.update(labelsTable).set(fields).where(eq(labelsTable.id, id)).returning().get();
+      const after = this.buildSnapshot(id)!;
       recordChange(this.undoLog, options, {
         entityType: 'label',
         entityId: id,
@@ -80,12 +80,12 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
   }
 
   remove(id: string, options: MutationOptions = {}): Label {
-    return this.db.transaction((tx) => {
-      const before = this.buildSnapshot(tx, id);
+    return this.db.transaction(() => {
+      const before = this.buildSnapshot(id);
       if (!before) throw this.goneError('delete');
-      tx.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
-      tx.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
-      tx.delete(labelsTable).where(eq(labelsTable.id, id)).run();
+      this.db.delete(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).run();
+      this.db.delete(novelsToLabels).where(eq(novelsToLabels.labelId, id)).run();
+      this.db.delete(labelsTable).where(eq(labelsTable.id, id)).run();
       recordChange(this.undoLog, options, {
         entityType: 'label',
         entityId: id,
@@ -99,8 +99,8 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
 
   /** Moves the given labels to the front in this order. */
   reorder(orderedIds: string[], options: MutationOptions = {}): { success: true } {
-    this.db.transaction((tx) => {
-      const labels = tx
+    this.db.transaction(() => {
+      const labels = this.db
         .select()
         .from(labelsTable)
         .orderBy(asc(labelsTable.position), asc(labelsTable.id))
@@ -109,7 +109,7 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
       const order = moveToFront(present, orderedIds);
       if (order.join() === present.join()) return;
       for (const [position, id] of order.entries()) {
-        tx.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();
+        this.db.update(labelsTable).set({ position }).where(eq(labelsTable.id, id)).run();
       }
       recordChange(this.undoLog, options, {
         entityType: 'labels',
@@ -123,11 +123,11 @@ export class LabelsModel extends RecordModel<Label, typeof labelsTable.$inferSel
     return { success: true };
   }
 
-  buildSnapshot(connection: Connection, id: string): LabelSnapshot | null {
-    const row = this.find(connection, id);
+  buildSnapshot(id: string): LabelSnapshot | null {
+    const row = this.find(id);
     if (!row) return null;
-    const novels = connection.select().from(novelsToLabels).where(eq(novelsToLabels.labelId, id)).all();
-    const scenes = connection.select().from(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).all();
+    const novels = this.db.select().from(novelsToLabels).where(eq(novelsToLabels.labelId, id)).all();
+    const scenes = this.db.select().from(scenesLabelsTable).where(eq(scenesLabelsTable.labelId, id)).all();
     return {
       ...row,
       novelIds: novels.map(({ novelId }) => novelId),

@@ -46,7 +46,7 @@ export class LanguagesModel extends RecordModel<Language, LanguageRow> {
 
   update(id: string, patch: LanguagePatch): Language {
     const { name, position } = LanguagePatch.parse(patch);
-    const stored = this.require(this.db, id, 'update');
+    const stored = this.require(id, 'update');
     const fields = { name: name ?? stored.name, position: position ?? stored.position };
     const changed = this.db.update(languagesTable).set(fields).where(eq(languagesTable.id, id)).returning();
     return cacheName(Language.parse(changed.get()));
@@ -60,9 +60,9 @@ export class LanguagesModel extends RecordModel<Language, LanguageRow> {
   }
 
   reorder(orderedIds: string[]): { success: true } {
-    this.db.transaction((tx) => {
+    this.db.transaction(() => {
       orderedIds.forEach((id, position) => {
-        tx.update(languagesTable).set({ position }).where(eq(languagesTable.id, id)).run();
+        this.db.update(languagesTable).set({ position }).where(eq(languagesTable.id, id)).run();
       });
     });
     return { success: true };

@@ -10,7 +10,7 @@ import {
 import { dateOfChange } from '../records/dates';
 import { mergeWithStored } from '../records/merge-documents';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   loreEntriesRelations,
   loreEntriesTable,
@@ -49,7 +49,7 @@ interface Collaborators {
 
 /** The entries of the lore, such as characters, places and objects. */
 export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilter> {
-  private readonly outlines = new LoreOutlines();
+  private readonly outlines = new LoreOutlines(this.db);
 
   constructor(
     db: Database,
@@ -75,27 +75,27 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
   }
 
   outline(novelId: string): LoreEntryOutline[] {
-    return this.outlines.read(this.db, novelId);
+    return this.outlines.read(novelId);
   }
 
   create(input: LoreEntryInput, options: MutationOptions = {}): LoreEntry {
     const { fields, name, ...values } = LoreEntryInput.parse(input);
-    const created = this.db.transaction((tx) => {
-      const entry = tx
+    const created = this.db.transaction(() => {
+      const entry = this.db
         .insert(loreEntriesTable)
         .values({ ...values, name: name || 'Untitled Entry' })
         .returning()
         .get();
-      writeValues(tx, entry.id, fields);
-      const after = this.buildSnapshot(tx, entry.id);
+      writeValues(this.db, entry.id, fields);
+      const after = this.buildSnapshot(entry.id);
       const { id, novelId } = entry;
       recordChange(this.services.undoLog, options, {
         ...changeOf(id, novelId),
         actionType: 'lore.entry.create',
         after,
       });
-      if (entry.description) this.services.mentions.syncForLoreEntry(tx, id);
-      this.services.searchIndex.syncLoreEntries(tx, [id]);
+      if (entry.description) this.services.mentions.syncForLoreEntry(id);
+      this.services.searchIndex.syncLoreEntries([id]);
       return entry;
     });
     return this.getOne(created.id)!;
@@ -111,8 +111,8 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
     const onDisplaced = () => {
       hasDisplacedText = true;
     };
-    this.db.transaction((tx) => {
-      const before = this.buildSnapshot(tx, id);
+    this.db.transaction(() => {
+      const before = this.buildSnapshot(id);
       const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = mergeWithStored(
         sent,
         { known, isAhead, onDisplaced },
@@ -121,20 +121,21 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
       );
       if (before && Object.values(values).some((value) => value !== undefined)) {
         const updatedAt = dateOfChange(before);
-        tx.update(loreEntriesTable)
+        this.db
+          .update(loreEntriesTable)
           .set({ ...values, updatedAt })
           .where(eq(loreEntriesTable.id, id))
           .run();
       }
       const isGone = (fieldId: string) => !(fieldId in fields!);
-      removeValues(tx, id, [
+      removeValues(this.db, id, [
         ...(removedFields ?? []),
         ...(fields ? Object.keys(before?.fields ?? {}).filter(isGone) : []),
       ]);
-      writeValues(tx, id, { ...fields, ...changedFields });
-      const after = this.buildSnapshot(tx, id);
+      writeValues(this.db, id, { ...fields, ...changedFields });
+      const after = this.buildSnapshot(id);
       if (!before || !after) return;
-      if (isInUseAgain(before, after)) showLinks(tx, { entryId: id });
+      if (isInUseAgain(before, after)) showLinks(this.db, { entryId: id });
       const change = {
         ...changeOf(id, after.novelId),
         actionType: 'lore.entry.update',
@@ -143,8 +144,8 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
         groupId: __undoGroupId,
       } as const;
       recordChange(this.services.undoLog, options, change, __stepped);
-      if (values.description !== undefined) this.services.mentions.syncForLoreEntry(tx, id);
-      this.services.searchIndex.syncLoreEntries(tx, [id]);
+      if (values.description !== undefined) this.services.mentions.syncForLoreEntry(id);
+      this.services.searchIndex.syncLoreEntries([id]);
     });
     const entry = this.getOne(id);
     return entry && { ...entry, hasDisplacedText };
@@ -155,29 +156,30 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
   /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     this.beforeRemoval(id);
-    return this.db.transaction((tx) => {
-      const snapshot = this.buildSnapshot(tx, id);
+    return this.db.transaction(() => {
+      const snapshot = this.buildSnapshot(id);
       if (!snapshot) throw this.goneError('delete');
       recordChange(this.services.undoLog, options, {
         ...changeOf(id, snapshot.novelId),
         actionType: 'lore.entry.delete',
         before: snapshot,
       });
-      tx.delete(scenesToLoreEntries).where(eq(scenesToLoreEntries.loreEntryId, id)).run();
-      tx.delete(loreEntriesRelations)
+      this.db.delete(scenesToLoreEntries).where(eq(scenesToLoreEntries.loreEntryId, id)).run();
+      this.db
+        .delete(loreEntriesRelations)
         .where(or(eq(loreEntriesRelations.loreEntryId, id), eq(loreEntriesRelations.relatedId, id)))
         .run();
-      this.services.mentions.removeMentionsForSource(tx, id);
-      tx.delete(loreEntriesTable).where(eq(loreEntriesTable.id, id)).run();
-      this.services.searchIndex.syncLoreEntries(tx, [id]);
+      this.services.mentions.removeMentionsForSource(id);
+      this.db.delete(loreEntriesTable).where(eq(loreEntriesTable.id, id)).run();
+      this.services.searchIndex.syncLoreEntries([id]);
       return LoreEntry.parse(snapshot);
     });
   }
 
-  buildSnapshot(connection: Connection, id: string): LoreEntrySnapshot | null {
-    const entry = this.find(connection, id);
+  buildSnapshot(id: string): LoreEntrySnapshot | null {
+    const entry = this.find(id);
     if (!entry) return null;
-    const values = connection
+    const values = this.db
       .select()
       .from(valuesTable)
       .where(eq(valuesTable.loreEntryId, id))
@@ -197,18 +199,18 @@ const isInUseAgain = (before: LoreEntrySnapshot | null, after: LoreEntrySnapshot
 const changeOf = (id: string, novelId: string | null) =>
   ({ entityType: 'lore_entry', entityId: id, novelId }) as const;
 
-function removeValues(connection: Connection, entryId: string, fieldIds: string[]): void {
+function removeValues(db: Database, entryId: string, fieldIds: string[]): void {
   const { loreEntryId, loreFieldId } = valuesTable;
   const named = and(eq(loreEntryId, entryId), inArray(loreFieldId, fieldIds));
-  connection.delete(valuesTable).where(named).run();
+  db.delete(valuesTable).where(named).run();
 }
 
 /** Updates existing rows instead of replacing them, since undo tracks the changes of each row. */
-function writeValues(connection: Connection, entryId: string, fields: Record<string, unknown> = {}): void {
+function writeValues(db: Database, entryId: string, fields: Record<string, unknown> = {}): void {
   const target = [valuesTable.loreEntryId, valuesTable.loreFieldId];
   for (const [loreFieldId, value] of Object.entries(fields)) {
     const content = value as LoreFieldValueContent;
     const row = { loreEntryId: entryId, loreFieldId, content };
-    connection.insert(valuesTable).values(row).onConflictDoUpdate({ target, set: { content } }).run();
+    db.insert(valuesTable).values(row).onConflictDoUpdate({ target, set: { content } }).run();
   }
 }

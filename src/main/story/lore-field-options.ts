@@ -9,7 +9,7 @@ import {
 import type { UndoActionType } from '#shared/records/undo';
 import { changesAnything } from '../records/patches';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
@@ -43,17 +43,17 @@ export class LoreFieldSelectOptionsModel extends RecordModel<
 
   create(input: LoreFieldSelectOptionInput, options: MutationOptions = {}): LoreFieldSelectOption {
     const { id, loreFieldId, label = 'Untitled Option', color } = LoreFieldSelectOptionInput.parse(input);
-    return this.db.transaction((tx) => {
+    return this.db.transaction(() => {
       const siblings = and(eq(optionsTable.loreFieldId, loreFieldId), active);
-      const last = tx
+      const last = this.db
         .select({ position: max(optionsTable.position) })
         .from(optionsTable)
         .where(siblings)
         .get();
       const position = (last?.position ?? -1) + 1;
       const row = { id, loreFieldId, label, color, position };
-      const option = tx.insert(optionsTable).values(row).returning().get();
-      this.record(tx, options, 'lore.field.option.create', null, option);
+      const option = this.db.insert(optionsTable).values(row).returning().get();
+      this.record(options, 'lore.field.option.create', null, option);
       return LoreFieldSelectOption.parse(option);
     });
   }
@@ -64,50 +64,49 @@ export class LoreFieldSelectOptionsModel extends RecordModel<
     options: MutationOptions = {},
   ): LoreFieldSelectOption {
     const { __undoGroupId, ...fields } = LoreFieldSelectOptionPatch.parse(patch);
-    return this.db.transaction((tx) => {
-      const before = this.find(tx, id);
+    return this.db.transaction(() => {
+      const before = this.find(id);
       if (!before) throw new GoneError('Lore field option to update not found');
       if (!changesAnything(fields, before)) return LoreFieldSelectOption.parse(before);
-      const after = tx
+      const after = this.db
         .update(optionsTable)
         .set({ ...fields, updatedAt: new Date().toISOString() })
         .where(eq(optionsTable.id, id))
         .returning()
         .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
-      this.record(tx, grouped, 'lore.field.option.update', before, after);
+      this.record(grouped, 'lore.field.option.update', before, after);
       return LoreFieldSelectOption.parse(after);
     });
   }
 
   remove(id: string, options: MutationOptions = {}): LoreFieldSelectOption {
-    return this.db.transaction((tx) => {
-      const before = this.find(tx, id);
+    return this.db.transaction(() => {
+      const before = this.find(id);
       if (!before) throw new GoneError('Lore field option to delete not found');
       if (before.state !== 'active') return LoreFieldSelectOption.parse(before);
       const updatedAt = new Date().toISOString();
-      tx.update(optionsTable).set({ state: 'archived', updatedAt }).where(eq(optionsTable.id, id)).run();
+      this.db.update(optionsTable).set({ state: 'archived', updatedAt }).where(eq(optionsTable.id, id)).run();
       const archived = { ...before, state: 'archived' as const };
-      this.record(tx, options, 'lore.field.option.delete', before, archived);
+      this.record(options, 'lore.field.option.delete', before, archived);
       return LoreFieldSelectOption.parse(archived);
     });
   }
 
   private record(
-    tx: Connection,
     options: MutationOptions,
     actionType: UndoActionType,
     before: OptionRow | null,
     after: OptionRow,
   ): void {
-    const novelId = novelIdOfField(tx, after.loreFieldId);
+    const novelId = novelIdOfField(this.db, after.loreFieldId);
     const change = { entityType: 'lore_field_option', entityId: after.id, novelId, actionType } as const;
     recordChange(this.undoLog, options, { ...change, before, after });
   }
 }
 
-function novelIdOfField(connection: Connection, fieldId: string): string | null {
-  const field = connection
+function novelIdOfField(db: Database, fieldId: string): string | null {
+  const field = db
     .select({ novelId: loreFieldsTable.novelId })
     .from(loreFieldsTable)
     .where(eq(loreFieldsTable.id, fieldId))

@@ -4,7 +4,7 @@ import { LoreField, LoreFieldInput, LoreFieldPatch } from '#shared/records/lore'
 import { moveToFront } from '../records/collections';
 import { changesAnything } from '../records/patches';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { loreFieldsTable, loreFieldSelectOptionsTable as optionsTable } from '../storage/schema';
 import { type OptionRow, optionOrder } from './lore-field-options';
 import { type LoreFilter, matchesLoreFilter } from './lore-owners';
@@ -53,8 +53,8 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
 
   create(input: LoreFieldInput, options: MutationOptions = {}): LoreField {
     const values = LoreFieldInput.parse(input);
-    return this.db.transaction((tx) => {
-      const field = tx.insert(loreFieldsTable).values(values).returning().get();
+    return this.db.transaction(() => {
+      const field = this.db.insert(loreFieldsTable).values(values).returning().get();
       recordChange(this.services.undoLog, options, {
         ...changeOf(field),
         actionType: 'lore.field.create',
@@ -66,11 +66,11 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
 
   update(id: string, patch: LoreFieldPatch, options: MutationOptions = {}): LoreField {
     const { __undoGroupId, ...fields } = LoreFieldPatch.parse(patch);
-    return this.db.transaction((tx) => {
-      const before = this.buildSnapshot(tx, id, { withOptions: false });
+    return this.db.transaction(() => {
+      const before = this.buildSnapshot(id, { withOptions: false });
       if (!before) throw this.goneError('update');
       if (changesAnything(fields, before)) {
-        const field = tx
+        const field = this.db
           .update(loreFieldsTable)
           .set({ ...fields, updatedAt: new Date().toISOString() })
           .where(eq(loreFieldsTable.id, id))
@@ -79,42 +79,42 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
         const after = this.toSnapshot({ ...field, selectOptions: [] }, { withOptions: false });
         const change = { actionType: 'lore.field.update', before, after, groupId: __undoGroupId } as const;
         recordChange(this.services.undoLog, options, { ...changeOf(field), ...change });
-        this.services.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
+        this.services.searchIndex.syncLoreEntriesByFieldIds([id]);
       }
       return this.getOne(id)!;
     });
   }
 
   remove(id: string, options: MutationOptions = {}): LoreField {
-    return this.db.transaction((tx) => {
-      const field = findWithOptions(tx, id);
+    return this.db.transaction(() => {
+      const field = findWithOptions(this.db, id);
       if (!field) throw this.goneError('delete');
       if (field.state !== 'active') return LoreField.parse(field);
       const archived = { state: 'archived', updatedAt: new Date().toISOString() } as const;
-      tx.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();
-      tx.update(optionsTable).set(archived).where(eq(optionsTable.loreFieldId, id)).run();
+      this.db.update(loreFieldsTable).set(archived).where(eq(loreFieldsTable.id, id)).run();
+      this.db.update(optionsTable).set(archived).where(eq(optionsTable.loreFieldId, id)).run();
       recordChange(this.services.undoLog, options, {
         ...changeOf(field),
         actionType: 'lore.field.delete',
         before: this.toSnapshot(field),
-        after: this.buildSnapshot(tx, id),
+        after: this.buildSnapshot(id),
       });
-      this.services.searchIndex.syncLoreEntriesByFieldIds(tx, [id]);
+      this.services.searchIndex.syncLoreEntriesByFieldIds([id]);
       return LoreField.parse({ ...field, state: 'archived' });
     });
   }
 
   /** Moves the given options to the front in this order. */
   reorderOptions(fieldId: string, optionIds: string[], options: MutationOptions = {}): { success: true } {
-    this.db.transaction((tx) => {
-      const field = findWithOptions(tx, fieldId);
+    this.db.transaction(() => {
+      const field = findWithOptions(this.db, fieldId);
       if (!field) return;
       const present = idsOf(field.selectOptions.filter(({ state }) => state === 'active'));
       const order = moveToFront(present, optionIds);
       if (order.join() === present.join()) return;
       const updatedAt = new Date().toISOString();
       for (const [position, id] of order.entries()) {
-        tx.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
+        this.db.update(optionsTable).set({ position, updatedAt }).where(eq(optionsTable.id, id)).run();
       }
       recordChange(this.services.undoLog, options, {
         ...changeOf(field),
@@ -136,12 +136,8 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
     return { ...snapshot, selectOptions: selectOptions.map(({ loreFieldId: _, ...option }) => option) };
   }
 
-  buildSnapshot(
-    connection: Connection,
-    id: string,
-    options?: { withOptions: boolean },
-  ): LoreFieldSnapshot | null {
-    const field = findWithOptions(connection, id);
+  buildSnapshot(id: string, options?: { withOptions: boolean }): LoreFieldSnapshot | null {
+    const field = findWithOptions(this.db, id);
     return field ? this.toSnapshot(field, options) : null;
   }
 }
@@ -151,8 +147,8 @@ const idsOf = (options: OptionRow[]) => options.map(({ id }) => id);
 const changeOf = ({ id, novelId }: FieldRow) =>
   ({ entityType: 'lore_field', entityId: id, novelId }) as const;
 
-function findWithOptions(connection: Connection, id: string) {
-  return connection.query.loreFieldsTable
+function findWithOptions(db: Database, id: string) {
+  return db.query.loreFieldsTable
     .findFirst({ where: eq(loreFieldsTable.id, id), with: { selectOptions: { orderBy: optionOrder } } })
     .sync();
 }

@@ -1,7 +1,7 @@
 import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { detailForAi, isEntryKeptFromAi, isFieldKeptFromAi, richTextForAi } from '#shared/kept-from-ai';
 import type { LoreFieldValueContent } from '#shared/records/lore';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   loreEntriesTable,
   loreFieldsTable,
@@ -38,14 +38,14 @@ export interface Audience {
 
 /** Reads the lore of a novel and its series without the parts that are hidden from models. */
 export function readLoreForAi(
-  connection: Connection,
+  db: Database,
   novelId: string,
   { isNsfw = false, allowedEntryIds }: Audience = {},
 ): LoreForAi {
-  const loreFilter = loreFilterFor(connection, novelId);
-  const fields = readFields(connection, loreFilter).filter((field) => !isFieldKeptFromAi(field, isNsfw));
+  const loreFilter = loreFilterFor(db, novelId);
+  const fields = readFields(db, loreFilter).filter((field) => !isFieldKeptFromAi(field, isNsfw));
   const { notes: _, ...columns } = getTableColumns(loreEntriesTable);
-  const rows = connection
+  const rows = db
     .select(columns)
     .from(loreEntriesTable)
     .where(matchesLoreFilter(loreEntriesTable, loreFilter))
@@ -58,7 +58,7 @@ export function readLoreForAi(
     entries.set(entry.id, { ...entry, name: entry.name ?? '', description, fields: {}, detailIds: [] });
   }
   const fieldIds = new Set(fields.map(({ id }) => id));
-  for (const { loreEntryId, loreFieldId, content } of readDetails(connection, loreFilter)) {
+  for (const { loreEntryId, loreFieldId, content } of readDetails(db, loreFilter)) {
     const entry = entries.get(loreEntryId);
     if (!entry || !content) continue;
     entry.detailIds.push(loreFieldId);
@@ -67,8 +67,8 @@ export function readLoreForAi(
   return { entries: [...entries.values()], fields };
 }
 
-function readFields(connection: Connection, loreFilter: LoreFilter) {
-  return connection.query.loreFieldsTable
+function readFields(db: Database, loreFilter: LoreFilter) {
+  return db.query.loreFieldsTable
     .findMany({
       where: and(eq(loreFieldsTable.state, 'active'), matchesLoreFilter(loreFieldsTable, loreFilter)),
       with: { selectOptions: { where: eq(optionsTable.state, 'active'), orderBy: optionOrder } },
@@ -76,8 +76,8 @@ function readFields(connection: Connection, loreFilter: LoreFilter) {
     .sync();
 }
 
-function readDetails(connection: Connection, loreFilter: LoreFilter) {
-  return connection
+function readDetails(db: Database, loreFilter: LoreFilter) {
+  return db
     .select(getTableColumns(valuesTable))
     .from(valuesTable)
     .innerJoin(loreEntriesTable, eq(loreEntriesTable.id, valuesTable.loreEntryId))

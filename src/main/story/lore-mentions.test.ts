@@ -79,21 +79,21 @@ test('descriptions mention other entries by whole names, including names without
 
 test('texts are searched for the current names, also after a rolled back change', () => {
   const ann = addEntry('Ann');
-  mentions.syncForScene(handles.db, 'dawn');
+  mentions.syncForScene('dawn');
   expect(found()).toEqual(['dawn:manuscript Ann@0']);
 
   expect(() =>
-    handles.db.transaction((tx) => {
-      tx.update(loreEntriesTable).set({ name: 'Tom' }).where(eq(loreEntriesTable.id, ann)).run();
-      mentions.syncForScene(tx, 'dawn');
+    handles.db.transaction(() => {
+      handles.db.update(loreEntriesTable).set({ name: 'Tom' }).where(eq(loreEntriesTable.id, ann)).run();
+      mentions.syncForScene('dawn');
       throw new Error('Changed my mind');
     }),
   ).toThrow('Changed my mind');
-  mentions.syncForScene(handles.db, 'dawn');
+  mentions.syncForScene('dawn');
   expect(found()).toEqual(['dawn:manuscript Ann@0']);
 
   entries.remove(ann);
-  mentions.syncForScene(handles.db, 'dawn');
+  mentions.syncForScene('dawn');
   expect(found()).toEqual([]);
 });
 
@@ -105,7 +105,7 @@ test('mentions move with the text around them', () => {
       .set({ content: paragraph(text) })
       .where(eq(scenesTable.id, 'dawn'))
       .run();
-    mentions.syncForScene(handles.db, 'dawn');
+    mentions.syncForScene('dawn');
     return found().map((mention) => mention.replace('dawn:manuscript ', ''));
   };
   expect(places('Ann met Tom. Ann left.')).toEqual(['Ann@0', 'Tom@8', 'Ann@13']);

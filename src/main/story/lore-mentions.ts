@@ -12,7 +12,7 @@ import {
   namesOf,
 } from '#shared/lore-mentions';
 import { LoreMentionSyncInput } from '#shared/records/lore';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable } from '../storage/schema';
 import { writeInSlices } from '../storage/slices';
@@ -71,24 +71,24 @@ export class LoreMentionService {
     this.namesState = db.select({ state: sql<number>`state` }).from(sql`temp.lore_names`).prepare();
   }
 
-  sync(connection: Connection, input: LoreMentionSyncInput, leftOutEntryId?: string): void {
+  sync(input: LoreMentionSyncInput, leftOutEntryId?: string): void {
     const { novelId, text, ...source } = LoreMentionSyncInput.parse(input);
-    this.matches.replace(source, this.find(connection, novelId, text ?? '', leftOutEntryId));
+    this.matches.replace(source, this.find(novelId, text ?? '', leftOutEntryId));
   }
 
   /** `texts` are read from the database by default. */
-  syncForScene(connection: Connection, sceneId: string, texts = this.readScene(sceneId)): void {
+  syncForScene(sceneId: string, texts = this.readScene(sceneId)): void {
     log.info(`Syncing mentions for scene ${sceneId}`);
     if (!texts) return;
     const source = { sourceId: sceneId, sceneId, novelId: texts.novelId };
-    this.sync(connection, { ...source, sourceType: 'manuscript', text: texts.manuscript });
-    this.sync(connection, { ...source, sourceType: 'summary', text: texts.summary });
+    this.sync({ ...source, sourceType: 'manuscript', text: texts.manuscript });
+    this.sync({ ...source, sourceType: 'summary', text: texts.summary });
   }
 
   /** Searches the description of an entry for other entries. */
-  syncForLoreEntry(connection: Connection, entryId: string): void {
+  syncForLoreEntry(entryId: string): void {
     log.info(`Syncing mentions for lore entry ${entryId}`);
-    const entry = connection
+    const entry = this.db
       .select({ novelId: loreEntriesTable.novelId, description: loreEntriesTable.description })
       .from(loreEntriesTable)
       .where(eq(loreEntriesTable.id, entryId))
@@ -96,23 +96,23 @@ export class LoreMentionService {
     if (!entry?.novelId) return;
     const text = richTextToPlainText(entry.description);
     const source = { sourceType: 'lore_description', sourceId: entryId, novelId: entry.novelId } as const;
-    this.sync(connection, { ...source, text }, entryId);
+    this.sync({ ...source, text }, entryId);
   }
 
-  syncForNote(connection: Connection, noteId: string): void {
+  syncForNote(noteId: string): void {
     log.info(`Syncing mentions for note ${noteId}`);
-    const note = connection
+    const note = this.db
       .select({ novelId: notesTable.novelId, content: notesTable.content })
       .from(notesTable)
       .where(and(eq(notesTable.id, noteId), eq(notesTable.state, 'active')))
       .get();
     if (!note?.novelId) return;
     const text = docToPlainText(note.content);
-    this.sync(connection, { sourceType: 'note', sourceId: noteId, novelId: note.novelId, text });
+    this.sync({ sourceType: 'note', sourceId: noteId, novelId: note.novelId, text });
   }
 
-  removeMentionsForSource(connection: Connection, sourceId: string): void {
-    connection.delete(loreMatchesTable).where(eq(loreMatchesTable.sourceId, sourceId)).run();
+  removeMentionsForSource(sourceId: string): void {
+    this.db.delete(loreMatchesTable).where(eq(loreMatchesTable.sourceId, sourceId)).run();
   }
 
   /** Resolves when all texts have been searched for recently changed names. */
@@ -153,7 +153,7 @@ export class LoreMentionService {
   }
 
   private async scanNovel(novelId: string): Promise<void> {
-    const { state } = this.readNames(this.db, novelId);
+    const { state } = this.readNames(novelId);
     if (this.scannedStates.get(novelId) === state) return;
     const { novelId: novel, cause } = unfinishedSearchesTable;
     const ofNames = and(eq(novel, novelId), like(cause, 'names %'));
@@ -174,15 +174,15 @@ export class LoreMentionService {
     const idsOf = (table: typeof loreEntriesTable | typeof notesTable) =>
       this.db.select({ id: table.id }).from(table).where(eq(table.novelId, novelId)).all();
     return [
-      ...sceneIdsOfNovel(this.db, novelId).map((id) => () => this.syncForScene(this.db, id)),
-      ...idsOf(loreEntriesTable).map((entry) => () => this.syncForLoreEntry(this.db, entry.id)),
-      ...idsOf(notesTable).map((note) => () => this.syncForNote(this.db, note.id)),
+      ...sceneIdsOfNovel(this.db, novelId).map((id) => () => this.syncForScene(id)),
+      ...idsOf(loreEntriesTable).map((entry) => () => this.syncForLoreEntry(entry.id)),
+      ...idsOf(notesTable).map((note) => () => this.syncForNote(note.id)),
     ];
   }
 
-  private find(connection: Connection, novelId: string, text: string, leftOut?: string): LoreMention[] {
+  private find(novelId: string, text: string, leftOut?: string): LoreMention[] {
     if (!text) return [];
-    const { entries, matcher, entriesByWord } = this.readNames(connection, novelId);
+    const { entries, matcher, entriesByWord } = this.readNames(novelId);
     const leftOutEntry = entries.find(({ id }) => id === leftOut);
     const lowered = plainApostrophes(text.toLowerCase());
     if (!leftOutEntry || !namesOf(leftOutEntry).some((name) => lowered.includes(name.toLowerCase())))
@@ -195,11 +195,11 @@ export class LoreMentionService {
     );
   }
 
-  private readNames(connection: Connection, novelId: string): KnownNames {
+  private readNames(novelId: string): KnownNames {
     const { state } = this.namesState.get()!;
     const cached = this.knownNames.get(novelId);
     if (cached?.state === state) return cached;
-    const entries = connection
+    const entries = this.db
       .select({
         id: loreEntriesTable.id,
         name: loreEntriesTable.name,
@@ -208,7 +208,7 @@ export class LoreMentionService {
         state: loreEntriesTable.state,
       })
       .from(loreEntriesTable)
-      .where(matchesLoreFilter(loreEntriesTable, loreFilterFor(connection, novelId)))
+      .where(matchesLoreFilter(loreEntriesTable, loreFilterFor(this.db, novelId)))
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all()
       .map((entry) => ({ ...entry, name: entry.name ?? undefined }));

@@ -1,7 +1,7 @@
 import { and, eq, getTableColumns, type SQL, sql } from 'drizzle-orm';
 import { lineToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntryOutline, LoreFieldValueContent } from '#shared/records/lore';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   loreEntriesTable,
   loreFieldsTable,
@@ -18,18 +18,20 @@ export class LoreOutlines {
   /** The previews of the descriptions by entry, cached because pages read the list after every change. */
   private readonly previews = new Map<string, { stored: string; plain: string }>();
 
-  read(connection: Connection, novelId: string): LoreEntryOutline[] {
-    const loreFilter = matchesLoreFilter(loreEntriesTable, loreFilterFor(connection, novelId));
+  constructor(private readonly db: Database) {}
+
+  read(novelId: string): LoreEntryOutline[] {
+    const loreFilter = matchesLoreFilter(loreEntriesTable, loreFilterFor(this.db, novelId));
     const { id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description } =
       loreEntriesTable;
-    const entries = connection
+    const entries = this.db
       .select({ id, name, type, color, aiVisibility, aliases, tags, state, updatedAt, description })
       .from(loreEntriesTable)
       .where(loreFilter)
       // The same order as in the search for mentions, where the older of two entries with the same name counts.
       .orderBy(loreEntriesTable.createdAt, sql`rowid`)
       .all();
-    const details = readShownDetails(connection, loreFilter);
+    const details = readShownDetails(this.db, loreFilter);
     return entries.map(({ description, name, ...entry }) => ({
       ...entry,
       name: name ?? '',
@@ -52,8 +54,8 @@ export class LoreOutlines {
 type ShownDetails = LoreEntryOutline['shownDetails'];
 
 /** The values of the fields that the writer has chosen to show in lists, by entry. */
-function readShownDetails(connection: Connection, loreFilter: SQL | undefined): Map<string, ShownDetails> {
-  const rows = connection
+function readShownDetails(db: Database, loreFilter: SQL | undefined): Map<string, ShownDetails> {
+  const rows = db
     .select({ ...getTableColumns(valuesTable), type: loreFieldsTable.type })
     .from(valuesTable)
     .innerJoin(loreFieldsTable, eq(loreFieldsTable.id, valuesTable.loreFieldId))
@@ -61,7 +63,7 @@ function readShownDetails(connection: Connection, loreFilter: SQL | undefined): 
     .where(and(loreFilter, eq(loreFieldsTable.showInList, true), eq(loreFieldsTable.state, 'active')))
     .orderBy(loreFieldsTable.name)
     .all();
-  const options = rows.some(({ type }) => type === 'dropdown') ? readOptions(connection) : new Map();
+  const options = rows.some(({ type }) => type === 'dropdown') ? readOptions(db) : new Map();
   const details = new Map<string, ShownDetails>();
   for (const { loreEntryId, loreFieldId: fieldId, type, content } of rows) {
     const shownValue = type === 'dropdown' ? options.get(chosenIn(content)) : { value: lineIn(content) };
@@ -71,10 +73,10 @@ function readShownDetails(connection: Connection, loreFilter: SQL | undefined): 
   return details;
 }
 
-function readOptions(connection: Connection) {
+function readOptions(db: Database) {
   const { id, label: value, color } = optionsTable;
   const active = eq(optionsTable.state, 'active');
-  const options = connection.select({ id, value, color }).from(optionsTable).where(active).all();
+  const options = db.select({ id, value, color }).from(optionsTable).where(active).all();
   return new Map(options.map(({ id, ...shown }) => [id, shown]));
 }
 

@@ -1,6 +1,6 @@
 import { and, eq, or, type SQL } from 'drizzle-orm';
 import { contains } from '../records/listing';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   type loreEntriesTable,
   type loreFieldsTable,
@@ -34,23 +34,16 @@ export interface LoreOwner {
 }
 
 /** The filter for all lore that a novel can use, which is its own and that of its series. */
-export function loreFilterFor(
-  connection: Connection,
-  novelId: string,
-): { novelId: string; seriesId?: string } {
+export function loreFilterFor(db: Database, novelId: string): { novelId: string; seriesId?: string } {
   const { seriesId } = novelsTable;
-  const novel = connection.select({ seriesId }).from(novelsTable).where(eq(novelsTable.id, novelId)).get();
+  const novel = db.select({ seriesId }).from(novelsTable).where(eq(novelsTable.id, novelId)).get();
   return { novelId, seriesId: novel?.seriesId ?? undefined };
 }
 
 /** The novels that can use lore of this owner. */
-export function novelsWithLoreOf(connection: Connection, { novelId, seriesId }: LoreOwner): string[] {
+export function novelsWithLoreOf(db: Database, { novelId, seriesId }: LoreOwner): string[] {
   const ofSeries = seriesId
-    ? connection
-        .select({ id: novelsTable.id })
-        .from(novelsTable)
-        .where(eq(novelsTable.seriesId, seriesId))
-        .all()
+    ? db.select({ id: novelsTable.id }).from(novelsTable).where(eq(novelsTable.seriesId, seriesId)).all()
     : [];
   return [...new Set([...(novelId ? [novelId] : []), ...ofSeries.map(({ id }) => id)])];
 }

@@ -7,7 +7,7 @@ import { dateOfChange } from '../records/dates';
 import { mergeWithStored } from '../records/merge-documents';
 import { same } from '../records/patches';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
 import type { LoreMentionService } from './lore-mentions';
 import type { EntitySearchIndexService } from './search/entity-index';
@@ -46,7 +46,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
   }
 
   override getOne(id: string): Note | null {
-    const note = this.find(this.db, id);
+    const note = this.find(id);
     return note?.state === 'active' ? this.read(note) : null;
   }
 
@@ -54,12 +54,12 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
     const values = NoteInput.parse(input);
     if (!values.novelId) throw new Error('Notes must belong to a novel.');
     const content = (values.content as EditorDocument) ?? this.buildDefaultContent();
-    return this.db.transaction((tx) => {
+    return this.db.transaction(() => {
       const row = { ...values, content };
-      const note = tx.insert(notesTable).values(row).returning().get();
+      const note = this.db.insert(notesTable).values(row).returning().get();
       requireText(note, content);
       this.record(options, note, { actionType: 'note.create', after: { state: 'active' } });
-      return this.indexed(tx, note);
+      return this.indexed(note);
     });
   }
 
@@ -75,11 +75,11 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
     const onDisplaced = () => {
       hasDisplacedText = true;
     };
-    return this.db.transaction((tx) => {
-      const before = this.require(tx, id, 'update');
+    return this.db.transaction(() => {
+      const before = this.require(id, 'update');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
       fields.content = mergeWithStored(fields.content, { known, isAhead, onDisplaced }, before.content);
-      const note = tx
+      const note = this.db
         .update(notesTable)
         .set({
           ...fields,
@@ -100,29 +100,29 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
         const texts = { before: { content: before.content }, after: { content: note.content } };
         this.record(options, note, { actionType: 'note.content', ...texts, groupId }, __stepped);
       }
-      return { ...this.indexed(tx, note), hasDisplacedText };
+      return { ...this.indexed(note), hasDisplacedText };
     });
   }
 
   remove(id: string, options: MutationOptions = {}): Note {
     this.beforeRemoval(id);
-    return this.db.transaction((tx) => {
-      const note = this.require(tx, id, 'delete');
+    return this.db.transaction(() => {
+      const note = this.require(id, 'delete');
       if (note.state !== 'active') return Note.parse(note);
       const deleted = { state: 'deleted', updatedAt: new Date().toISOString() } as const;
-      const removed = tx.update(notesTable).set(deleted).where(eq(notesTable.id, id)).returning().get();
+      const removed = this.db.update(notesTable).set(deleted).where(eq(notesTable.id, id)).returning().get();
       const states = { before: { state: 'active' }, after: { state: 'deleted' } };
       this.record(options, note, { actionType: 'note.delete', ...states });
-      this.services.mentions.removeMentionsForSource(tx, id);
-      this.services.searchIndex.syncNotes(tx, [id]);
+      this.services.mentions.removeMentionsForSource(id);
+      this.services.searchIndex.syncNotes([id]);
       return Note.parse(removed);
     });
   }
 
   /** Updates mentions and search, and returns the note. */
-  private indexed(tx: Connection, note: NoteRow): Note {
-    this.services.mentions.syncForNote(tx, note.id);
-    this.services.searchIndex.syncNotes(tx, [note.id]);
+  private indexed(note: NoteRow): Note {
+    this.services.mentions.syncForNote(note.id);
+    this.services.searchIndex.syncNotes([note.id]);
     return Note.parse(note);
   }
 

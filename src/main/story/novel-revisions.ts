@@ -13,7 +13,8 @@ import { dateAfter } from '../records/dates';
 import { readRow } from '../records/listing';
 import { same } from '../records/patches';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
+import { isOneOf } from '../storage/prepared';
 import { readStoredText, revisionContent, storedContentHash } from '../storage/scene-text';
 import {
   actsTable,
@@ -23,7 +24,8 @@ import {
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
-import { StoredRevisions } from './stored-revisions';
+import { readSceneJson } from './scene-text-reader';
+import { addRevision, newestRevision, revisionWithText } from './stored-revisions';
 
 const { id } = novelRevisionsTable;
 
@@ -32,8 +34,6 @@ type Row = typeof novelRevisionsTable.$inferSelect;
 
 /** The revisions of novels. Each stores the structure of the novel and the ids of its scenes' current revisions. */
 export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novelId?: string }> {
-  private readonly hashes = new StoredTextHashes();
-
   constructor(db: Database) {
     super(db, {
       table: novelRevisionsTable,
@@ -103,11 +103,11 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
     }: { sourceDefault: NovelRevisionSource; skipIfUnchanged: boolean; inPlaceOf?: string },
   ): NovelRevision {
     const source = requestedSource ?? sourceDefault;
-    return this.db.transaction((tx) => {
-      const structureJson = readStructure(tx, novelId);
-      const texts = currentRevisions(tx, structureJson, this.hashes, { novelId, source });
+    return this.db.transaction(() => {
+      const structureJson = readStructure(this.db, novelId);
+      const texts = currentRevisions(this.db, structureJson, { novelId, source });
       const sceneRevisionMap = Object.fromEntries(texts.map(({ sceneId, id }) => [sceneId, id]));
-      const newest = this.newest(tx, novelId);
+      const newest = this.newest(novelId);
       const isUnchanged =
         newest &&
         same(newest.structureJson, structureJson) &&
@@ -116,7 +116,7 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
       if (inPlaceOf) {
         const { source, label } = novelRevisionsTable;
         const isOwn = and(eq(id, inPlaceOf), eq(source, 'auto'), sql`coalesce(trim(${label}), '') = ''`);
-        tx.delete(novelRevisionsTable).where(isOwn).run();
+        this.db.delete(novelRevisionsTable).where(isOwn).run();
       }
       // The revision must not be older than its texts, even if the clock was set back. Before `deleteReplaced` deletes a
       // text, it looks only in later revisions for it.
@@ -130,7 +130,7 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
         createdAt: now,
         updatedAt: now,
       };
-      return this.read(tx.insert(novelRevisionsTable).values(values).returning().get());
+      return this.read(this.db.insert(novelRevisionsTable).values(values).returning().get());
     });
   }
 
@@ -142,8 +142,8 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
     );
   }
 
-  private newest(connection: Connection, novelId: string): Row | undefined {
-    return connection
+  private newest(novelId: string): Row | undefined {
+    return this.db
       .select()
       .from(novelRevisionsTable)
       .where(eq(novelRevisionsTable.novelId, novelId))
@@ -158,15 +158,15 @@ function toRevision(row: unknown) {
   return { ...values, structure: structureJson };
 }
 
-function readStructure(connection: Connection, novelId: string): NovelStructureSnapshot {
-  const novel = connection
+function readStructure(db: Database, novelId: string): NovelStructureSnapshot {
+  const novel = db
     .select({ structureMode: novelsTable.structureMode })
     .from(novelsTable)
     .where(eq(novelsTable.id, novelId))
     .get();
   if (!novel) throw new Error('Novel not found for revision snapshot');
   const heading = { id: true, title: true, numerate: true, position: true } as const;
-  const acts = connection.query.actsTable
+  const acts = db.query.actsTable
     .findMany({
       columns: heading,
       where: and(eq(actsTable.novelId, novelId), eq(actsTable.state, 'active')),
@@ -192,62 +192,46 @@ function readStructure(connection: Connection, novelId: string): NovelStructureS
 
 /** Finds the revision with the current text of each scene, and stores missing ones. */
 function currentRevisions(
-  connection: Connection,
+  db: Database,
   { acts }: NovelStructureSnapshot,
-  storedHashes: StoredTextHashes,
   origin: { novelId: string; source: NovelRevisionSource },
 ) {
+  const { id, sceneId, contentJson, createdAt } = sceneRevisionsTable;
   const sceneIds = acts
     .flatMap((act) => act.chapters)
     .flatMap((chapter) => chapter.scenes)
     .map((scene) => scene.id);
-  const hashes = storedHashes.read(connection, sceneIds);
-  const stored = new StoredRevisions(connection);
-  return sceneIds.map((sceneId) => {
-    const newest = stored.newest(sceneId);
-    const hash = hashes.get(sceneId)!;
-    if (newest?.contentHash === hash) return newest;
-    // An undo has returned to an earlier text.
-    const earlier = stored.withText(sceneId, hash);
-    if (earlier) return earlier;
-    const { json } = connection
-      .select({ json: sql<string | null>`CAST(${scenesTable.content} AS TEXT)` })
-      .from(scenesTable)
-      .where(eq(scenesTable.id, sceneId))
-      .get()!;
-    const revision = revisionContent(readStoredText(json));
-    // The hashes also differ if an editor has only added ids to the paragraphs.
-    if (newest && textOf(connection, newest.id) === revision.contentText) return newest;
-    return stored.add({ ...origin, ...revision, sceneId });
-  });
+  const newestOfScene = sql`(
+    select id from scene_revisions where scene_id = ${scenesTable.id} order by created_at desc, rowid desc limit 1)`;
+  // The database compares the stored texts of a whole novel much faster than this program could read them.
+  const current = db
+    .select({ id, sceneId, createdAt })
+    .from(scenesTable)
+    .innerJoin(sceneRevisionsTable, eq(id, newestOfScene))
+    .where(and(isOneOf(scenesTable.id, sceneIds), sql`${contentJson} is ${scenesTable.content}`))
+    .all();
+  const found = new Map(current.map((revision) => [revision.sceneId, revision]));
+  return sceneIds.map((sceneId) => found.get(sceneId) ?? revisionOfText(db, sceneId, origin));
 }
 
-/**
- * The hashes of the stored texts. They are computed from the stored JSON, since parsing all documents would take too
- * long, and only for scenes that have changed since the last revision.
- */
-class StoredTextHashes {
-  private readonly cachedHashes = new Map<string, { version: string; hash: string }>();
-
-  read(connection: Connection, sceneIds: string[]): Map<string, string> {
-    const { id, content, updatedAt } = scenesTable;
-    // The date alone is not enough: pending text is accepted without a new one.
-    const version = sql<string>`concat(${updatedAt}, ' ', octet_length(${content}))`;
-    const scenes = connection.select({ id, version }).from(scenesTable).where(inArray(id, sceneIds)).all();
-    const text = connection
-      .select({ json: sql<Buffer | null>`CAST(${content} AS BLOB)` })
-      .from(scenesTable)
-      .where(eq(id, sql.placeholder('id')))
-      .prepare();
-    for (const { id, version } of scenes)
-      if (this.cachedHashes.get(id)?.version !== version)
-        this.cachedHashes.set(id, { version, hash: storedContentHash(text.get({ id })!.json) });
-    return new Map(scenes.map(({ id }) => [id, this.cachedHashes.get(id)!.hash]));
-  }
+function revisionOfText(
+  db: Database,
+  sceneId: string,
+  origin: { novelId: string; source: NovelRevisionSource },
+) {
+  const json = readSceneJson(db, sceneId)!;
+  // The newest revision lacks text that the writer has not accepted, or an undo has returned to an earlier one.
+  const stored = revisionWithText(db, sceneId, storedContentHash(json));
+  if (stored) return stored;
+  const newest = newestRevision(db, sceneId);
+  const revision = revisionContent(readStoredText(json));
+  // The stored texts also differ if an editor has only added ids to the paragraphs.
+  if (newest && textOf(db, newest.id) === revision.contentText) return newest;
+  return addRevision(db, { ...origin, ...revision, sceneId });
 }
 
-function textOf(connection: Connection, revisionId: string): string | undefined {
-  return connection
+function textOf(db: Database, revisionId: string): string | undefined {
+  return db
     .select({ text: sceneRevisionsTable.contentText })
     .from(sceneRevisionsTable)
     .where(eq(sceneRevisionsTable.id, revisionId))

@@ -7,7 +7,7 @@ import { defaultSpellcheckSettings } from '#shared/records/textcheck';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { contains } from '../records/listing';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
   actsTable,
@@ -99,13 +99,14 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
   create(payload: NovelInput): Novel {
     const { cover: _notStored, ...input } = NovelInput.parse(payload);
     const pov = normalizePov(input.pov ?? { type: 'third_person_limited' });
-    return this.db.transaction((tx) => {
-      const novel = tx
+    return this.db.transaction(() => {
+      const novel = this.db
         .insert(novelsTable)
         .values({ ...input, pov })
         .returning()
         .get();
-      tx.insert(novelPreferencesTable)
+      this.db
+        .insert(novelPreferencesTable)
         .values({
           novelId: novel.id,
           autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
@@ -116,24 +117,24 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
           dialogueLineSettings: JSON.stringify(defaultDialogueLineSettings),
         })
         .run();
-      const chapter = insertFirstChapter(tx, insertFirstAct(tx, novel.id).id);
-      tx.insert(scenesTable).values({ chapterId: chapter.id, position: 1 }).run();
+      const chapter = insertFirstChapter(this.db, insertFirstAct(this.db, novel.id).id);
+      this.db.insert(scenesTable).values({ chapterId: chapter.id, position: 1 }).run();
       return Novel.parse(novel);
     });
   }
 
   update(id: string, payload: NovelPatch, options: MutationOptions = {}): Novel {
     const { cover: _notStored, pov, ...patch } = NovelPatch.parse(payload);
-    const before = this.find(this.db, id);
+    const before = this.find(id);
     if (!before) throw notFound(id);
     const mode = patch.structureMode ?? before.structureMode;
     const modeChanges = mode !== before.structureMode;
     const revisionId = modeChanges && !options.skipUndo ? this.snapshotStructure(id) : null;
-    return this.db.transaction((tx) => {
-      if (modeChanges) convertStructure(tx, before, mode);
+    return this.db.transaction(() => {
+      if (modeChanges) convertStructure(this.db, before, mode);
       if (patch.language && patch.language !== before.language)
         this.services.preferences.followLanguage(id, before.language, patch.language);
-      const novel = tx
+      const novel = this.db
         .update(novelsTable)
         .set({
           ...patch,
@@ -159,11 +160,11 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
 
   /** Deletes the novel for good. Its records are deleted later by `finishRemovals`. */
   remove(id: string): Novel {
-    return this.db.transaction((tx) => {
+    return this.db.transaction(() => {
       const ofNovel = eq(novelsTable.id, id);
-      const novel = tx.update(novelsTable).set({ state: 'leaving' }).where(ofNovel).returning().get();
+      const novel = this.db.update(novelsTable).set({ state: 'leaving' }).where(ofNovel).returning().get();
       if (!novel) throw notFound(id);
-      removeLoreLinks(tx, id);
+      removeLoreLinks(this.db, id);
       return Novel.parse(novel);
     });
   }
@@ -200,15 +201,13 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
     ];
     for (const { table, own } of parts) {
       const rows = this.db.select({ row: sql`rowid` }).from(table).where(own).all();
-      const isRow = eq(sql`rowid`, sql.placeholder('row'));
-      const deletion = this.db.delete(table).where(isRow).prepare();
-      await writeInSlices(this.db, rows, (row) => deletion.run(row));
+      await writeInSlices(this.db, rows, ({ row }) => this.db.delete(table).where(eq(sql`rowid`, row)).run());
     }
-    this.db.transaction((tx) => {
+    this.db.transaction(() => {
       // A model's reply may have added rows in the meantime.
-      removeLoreLinks(tx, id);
-      for (const table of ownedTables) tx.delete(table).where(eq(table.novelId, id)).run();
-      tx.delete(novelsTable).where(eq(novelsTable.id, id)).run();
+      removeLoreLinks(this.db, id);
+      for (const table of ownedTables) this.db.delete(table).where(eq(table.novelId, id)).run();
+      this.db.delete(novelsTable).where(eq(novelsTable.id, id)).run();
     });
   }
 
@@ -245,38 +244,37 @@ const ownedTables = [
 ];
 
 /** Deletes links to the novel's lore, including those from other novels. The database does not cascade to them. */
-function removeLoreLinks(connection: Connection, novelId: string): void {
+function removeLoreLinks(db: Database, novelId: string): void {
   const ids = (table: typeof notesTable | typeof loreEntriesTable | typeof loreFieldsTable) =>
-    connection.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));
+    db.select({ id: table.id }).from(table).where(eq(table.novelId, novelId));
   const entries = ids(loreEntriesTable);
   for (const sources of [ids(notesTable), entries])
-    connection.delete(loreMatchesTable).where(inArray(loreMatchesTable.sourceId, sources)).run();
-  connection.delete(scenesToLoreEntries).where(inArray(scenesToLoreEntries.loreEntryId, entries)).run();
+    db.delete(loreMatchesTable).where(inArray(loreMatchesTable.sourceId, sources)).run();
+  db.delete(scenesToLoreEntries).where(inArray(scenesToLoreEntries.loreEntryId, entries)).run();
   const related: SQL | undefined = or(
     inArray(loreEntriesRelations.loreEntryId, entries),
     inArray(loreEntriesRelations.relatedId, entries),
   );
-  connection.delete(loreEntriesRelations).where(related).run();
-  connection
-    .delete(loreFieldsToOptions)
+  db.delete(loreEntriesRelations).where(related).run();
+  db.delete(loreFieldsToOptions)
     .where(inArray(loreFieldsToOptions.loreFieldId, ids(loreFieldsTable)))
     .run();
 }
 
 function convertStructure(
-  connection: Connection,
+  db: Database,
   novel: { id: string; structureMode: StructureMode },
   to: StructureMode,
 ): void {
-  const countsBefore = countStructure(connection, novel.id);
-  if (to === 'chapters_scenes') flattenToChaptersOnly(connection, novel.id);
-  if (to === 'scenes_only') flattenToScenesOnly(connection, novel.id);
+  const countsBefore = countStructure(db, novel.id);
+  if (to === 'chapters_scenes') flattenToChaptersOnly(db, novel.id);
+  if (to === 'scenes_only') flattenToScenesOnly(db, novel.id);
   log.info('[novel-structure] Converted novel structure mode', {
     novelId: novel.id,
     from: novel.structureMode,
     to,
     countsBefore,
-    countsAfter: countStructure(connection, novel.id),
+    countsAfter: countStructure(db, novel.id),
     ordering: 'act -> chapter -> scene',
   });
 }

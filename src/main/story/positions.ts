@@ -1,6 +1,6 @@
 import { and, asc, eq, gt, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 
 /**
@@ -37,8 +37,8 @@ export const sceneLevel: Level = {
   above: chapterLevel,
 };
 
-export function nextPosition(connection: Connection, level: Level, parentId: string): number {
-  const last = connection
+export function nextPosition(db: Database, level: Level, parentId: string): number {
+  const last = db
     .select({ position: max(level.table.position) })
     .from(level.table)
     .where(visibleUnder(level, parentId))
@@ -47,10 +47,10 @@ export function nextPosition(connection: Connection, level: Level, parentId: str
 }
 
 /** Returns a function that gives the position for each of several new rows. */
-export function placesAtEnd(connection: Connection, level: Level): (parentId: string) => number {
+export function placesAtEnd(db: Database, level: Level): (parentId: string) => number {
   const lastPositions = new Map<string, number>();
   return (parentId) => {
-    const position = (lastPositions.get(parentId) ?? nextPosition(connection, level, parentId) - 1) + 1;
+    const position = (lastPositions.get(parentId) ?? nextPosition(db, level, parentId) - 1) + 1;
     lastPositions.set(parentId, position);
     return position;
   };
@@ -58,13 +58,12 @@ export function placesAtEnd(connection: Connection, level: Level): (parentId: st
 
 /** Moves the following rows up before a row is hidden. The row itself keeps its position. */
 export function closeGapOf(
-  connection: Connection,
+  db: Database,
   level: Level,
   row: { position: number } & Partial<Record<Level['parentField'], string>>,
 ): void {
   const { position } = level.table;
-  connection
-    .update(level.table)
+  db.update(level.table)
     .set({ position: sql`${position} - 1` })
     .where(and(visibleUnder(level, row[level.parentField]!), gt(position, row.position)))
     .run();
@@ -78,19 +77,18 @@ interface Arrangement {
 
 /** Sorts the rows. Returns the previous orders, or null if nothing has changed. */
 export function arrange(
-  connection: Connection,
+  db: Database,
   level: Level,
   arrangements: Arrangement[],
   movable?: SQL,
 ): string[][] | null {
-  const before = arrangements.map(({ parentId }) => visibleIds(connection, level, parentId));
+  const before = arrangements.map(({ parentId }) => visibleIds(db, level, parentId));
   for (const { parentId, order } of arrangements)
-    writeOrder(connection, level, order, { [level.parentField]: parentId }, movable);
+    writeOrder(db, level, order, { [level.parentField]: parentId }, movable);
   // The order may lack a row that another window has just added, or name one that it has deleted. Without this, two
   // rows would share a position, or there would be gaps. The next undo would renumber the rows, and the one after it
   // would restore a wrong order.
-  for (const { parentId } of arrangements)
-    writeOrder(connection, level, visibleIds(connection, level, parentId));
+  for (const { parentId } of arrangements) writeOrder(db, level, visibleIds(db, level, parentId));
   const changed = arrangements.some(({ order }, index) => order.join() !== before[index]!.join());
   return changed ? before : null;
 }
@@ -100,8 +98,8 @@ export function visibleUnder({ table, parent }: Level, parentId: string): SQL | 
 }
 
 /** The ids of the visible rows under a parent, in their order. */
-export function visibleIds(connection: Connection, level: Level, parentId: string): string[] {
-  const rows = connection
+export function visibleIds(db: Database, level: Level, parentId: string): string[] {
+  const rows = db
     .select({ id: level.table.id })
     .from(level.table)
     .where(visibleUnder(level, parentId))
@@ -120,7 +118,7 @@ export function siblingOrder({ table }: Level): SQL[] {
  * SQLite would write a scene's whole text again. Rows that `movable` excludes stay as they are.
  */
 export function writeOrder(
-  connection: Connection,
+  db: Database,
   { table }: Level,
   order: string[],
   otherValues: Record<string, string> = {},
@@ -130,8 +128,7 @@ export function writeOrder(
   const others = Object.entries(otherValues).map(([field, value]) => ne(columns[field]!, value));
   // A page or a tool may name a row twice. The last place then counts.
   const places = [...new Map(order.map((id, index) => [id, index + 1]))];
-  connection
-    .update(table)
+  db.update(table)
     .set({ position: sql`place.value ->> 1`, ...otherValues })
     .from(sql`json_each(${JSON.stringify(places)}) place`)
     .where(

@@ -98,8 +98,8 @@ export class NovelPreferencesModel {
    * of the novels whose settings have changed.
    */
   disableEnglishNgramsForAllNovels(): string[] {
-    return this.db.transaction((tx) => {
-      const checked = tx
+    return this.db.transaction(() => {
+      const checked = this.db
         .select()
         .from(preferencesTable)
         .all()

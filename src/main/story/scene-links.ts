@@ -1,7 +1,7 @@
 import { and, eq } from 'drizzle-orm';
 import type { EntityState, MutationOptions } from '#shared/records/common';
 import { SceneLabelLink, SceneLoreLink } from '#shared/records/structure';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { labelsTable, loreEntriesTable, scenesLabelsTable, scenesToLoreEntries } from '../storage/schema';
 import { sceneLevel } from './positions';
 import { novelIdOf } from './structure';
@@ -22,7 +22,7 @@ interface LinkKind<Link> {
     remove: 'scene.label.remove' | 'scene.lore.remove';
   };
   /** The linked record for the undo history, with its current name. */
-  describe(connection: Connection, id: string): object;
+  describe(db: Database, id: string): object;
   failures: { create: string; remove: string };
 }
 
@@ -39,19 +39,19 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
     const link = this.kind.read(input);
     const otherId = link[this.kind.field as keyof Link] as string;
     const id = `${link.sceneId}:${otherId}`;
-    return this.db.transaction((tx) => {
-      const stored = this.find(tx, link.sceneId, otherId);
+    return this.db.transaction(() => {
+      const stored = this.find(link.sceneId, otherId);
       if (stored?.state === 'active') return { ...this.kind.read(stored), id };
       const isHidden = stored !== undefined;
-      this.write(tx, link, otherId, { isHidden });
-      const row = this.find(tx, link.sceneId, otherId);
+      this.write(link, otherId, { isHidden });
+      const row = this.find(link.sceneId, otherId);
       if (!row) throw new Error(this.kind.failures.create);
       recordChange(this.undoLog, options, {
         entityType: 'scene',
         entityId: link.sceneId,
-        novelId: novelIdOf(tx, sceneLevel, link.sceneId),
+        novelId: novelIdOf(this.db, sceneLevel, link.sceneId),
         actionType: this.kind.actions.assign,
-        after: this.kind.describe(tx, otherId),
+        after: this.kind.describe(this.db, otherId),
       });
       return { ...this.kind.read(row), id };
     });
@@ -60,36 +60,37 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
   remove(id: string, options: MutationOptions = {}): Stored<Link> | null {
     const [sceneId, otherId] = id.split(':');
     if (!sceneId || !otherId) throw new Error(this.kind.failures.remove);
-    return this.db.transaction((tx) => {
-      const stored = this.find(tx, sceneId, otherId);
+    return this.db.transaction(() => {
+      const stored = this.find(sceneId, otherId);
       if (!stored) return null;
-      tx.delete(this.kind.table).where(this.pair(sceneId, otherId)).run();
+      this.db.delete(this.kind.table).where(this.pair(sceneId, otherId)).run();
       recordChange(this.undoLog, options, {
         entityType: 'scene',
         entityId: sceneId,
-        novelId: novelIdOf(tx, sceneLevel, sceneId),
+        novelId: novelIdOf(this.db, sceneLevel, sceneId),
         actionType: this.kind.actions.remove,
-        before: this.kind.describe(tx, otherId),
+        before: this.kind.describe(this.db, otherId),
       });
       return { ...this.kind.read(stored), id };
     });
   }
 
-  private write(tx: Connection, link: Link, otherId: string, { isHidden }: { isHidden: boolean }): void {
+  private write(link: Link, otherId: string, { isHidden }: { isHidden: boolean }): void {
     const { table, field } = this.kind;
     if (isHidden) {
-      tx.update(table).set({ state: 'active' }).where(this.pair(link.sceneId, otherId)).run();
+      this.db.update(table).set({ state: 'active' }).where(this.pair(link.sceneId, otherId)).run();
       return;
     }
     const state = (link.state ?? 'active') as EntityState;
     const row = { sceneId: link.sceneId, [field]: otherId, state } as typeof table.$inferInsert;
-    tx.insert(table)
+    this.db
+      .insert(table)
       .values(row as never)
       .run();
   }
 
-  private find(connection: Connection, sceneId: string, otherId: string) {
-    return connection.select().from(this.kind.table).where(this.pair(sceneId, otherId)).get();
+  private find(sceneId: string, otherId: string) {
+    return this.db.select().from(this.kind.table).where(this.pair(sceneId, otherId)).get();
   }
 
   private pair(sceneId: string, otherId: string) {
@@ -115,8 +116,8 @@ const labelLinks: LinkKind<SceneLabelLink> = {
   field: 'labelId',
   column: scenesLabelsTable.labelId,
   actions: { assign: 'scene.label.assign', remove: 'scene.label.remove' },
-  describe(connection, labelId) {
-    const label = connection.select().from(labelsTable).where(eq(labelsTable.id, labelId)).get();
+  describe(db, labelId) {
+    const label = db.select().from(labelsTable).where(eq(labelsTable.id, labelId)).get();
     return { labelId, label: label?.label ?? null };
   },
   failures: {
@@ -131,8 +132,8 @@ const loreLinks: LinkKind<SceneLoreLink> = {
   field: 'loreEntryId',
   column: scenesToLoreEntries.loreEntryId,
   actions: { assign: 'scene.lore.assign', remove: 'scene.lore.remove' },
-  describe(connection, loreEntryId) {
-    const entry = connection
+  describe(db, loreEntryId) {
+    const entry = db
       .select({ name: loreEntriesTable.name })
       .from(loreEntriesTable)
       .where(eq(loreEntriesTable.id, loreEntryId))

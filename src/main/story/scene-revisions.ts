@@ -1,4 +1,4 @@
-import { and, eq, gt, gte, max, type SQLWrapper, sql } from 'drizzle-orm';
+import { and, eq, gt, gte, max, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
@@ -17,7 +17,8 @@ import {
 import { keptTextsTable, novelRevisionsTable, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { sceneLevel } from './positions';
-import { StoredRevisions } from './stored-revisions';
+import { readSceneJson } from './scene-text-reader';
+import { addRevision, newestRevision, revisionWithOtherText, revisionWithText } from './stored-revisions';
 import { novelIdOf } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
@@ -49,8 +50,6 @@ export class SceneRevisionsModel extends RecordModel<
   private lastSnapshot: { groupId: string; id: string } | undefined;
   /** The scenes with text that is in no revision yet. The value is that text, or undefined for the stored text. */
   private readonly typedTexts = new Map<string, EditorDocument | undefined>();
-  private readonly queries;
-  private readonly stored;
 
   constructor(
     db: Database,
@@ -66,8 +65,6 @@ export class SceneRevisionsModel extends RecordModel<
       perPage: 50,
       maxPerPage: 200,
     });
-    this.queries = prepareQueries(db);
-    this.stored = new StoredRevisions(db);
     services.undoLog.beforeRecord = () => this.keepTyped();
   }
 
@@ -95,17 +92,18 @@ export class SceneRevisionsModel extends RecordModel<
     options: RevisionOptions = {},
   ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
-    return this.db.transaction((tx) => {
+    return this.db.transaction(() => {
       const current = this.current(sceneId);
-      const newest = this.stored.newest(sceneId);
+      const newest = newestRevision(this.db, sceneId);
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-      const previous = current ?? (same ? this.stored.withOtherText(sceneId, same.contentHash) : newest);
+      const previous = current ?? (same ? revisionWithOtherText(this.db, sceneId, same.contentHash) : newest);
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
       if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
       const previousRevision = previous && this.getOne(previous.id);
       const hasOnlyOtherIds = previousRevision && differInIdsOnly(previousRevision, document);
       if (!same && hasOnlyOtherIds) {
-        tx.update(sceneRevisionsTable)
+        this.db
+          .update(sceneRevisionsTable)
           .set(document)
           .where(eq(sceneRevisionsTable.id, previousRevision.id))
           .run();
@@ -172,9 +170,9 @@ export class SceneRevisionsModel extends RecordModel<
     source: SceneRevisionSource,
     date?: string,
   ): SceneRevision {
-    if (!this.readStored(sceneId)) throw new Error('Scene not found for revision');
+    if (readSceneJson(this.db, sceneId) === undefined) throw new Error('Scene not found for revision');
     const novelId = novelIdOf(this.db, sceneLevel, sceneId);
-    return this.read(this.stored.add({ ...document, sceneId, novelId, source }, date));
+    return this.read(addRevision(this.db, { ...document, sceneId, novelId, source }, date));
   }
 
   /**
@@ -190,7 +188,7 @@ export class SceneRevisionsModel extends RecordModel<
   keepTyped(): { success: true } {
     for (const [sceneId, text] of this.typedTexts) {
       // The scene may have been deleted since, together with its novel.
-      if (!this.readStored(sceneId)) this.typedTexts.delete(sceneId);
+      if (readSceneJson(this.db, sceneId) === undefined) this.typedTexts.delete(sceneId);
       else this.create({ sceneId, content: text ?? this.getCurrentText(sceneId) });
     }
     return { success: true };
@@ -201,17 +199,17 @@ export class SceneRevisionsModel extends RecordModel<
    * change by a chat tool, whose undo leads back to it.
    */
   keepCurrent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
-    const stored = this.readStored(sceneId);
-    if (!stored) return;
-    const hash = storedContentHash(stored.json);
-    if ((this.current(sceneId) ?? this.stored.newest(sceneId))?.contentHash === hash) return;
-    const existing = !this.typedTexts.has(sceneId) && this.stored.withText(sceneId, hash);
+    const json = readSceneJson(this.db, sceneId);
+    if (json === undefined) return;
+    const hash = storedContentHash(json);
+    if ((this.current(sceneId) ?? newestRevision(this.db, sceneId))?.contentHash === hash) return;
+    const existing = !this.typedTexts.has(sceneId) && revisionWithText(this.db, sceneId, hash);
     // After a crash between an undo or redo in the editor and its save, the history is ahead of the text.
     const moveBack = (direction: Direction) =>
       existing &&
       moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }, direction);
     if (moveBack('redo') || moveBack('undo')) return;
-    const content = readStoredText(stored.json);
+    const content = readStoredText(json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
     this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
@@ -236,17 +234,18 @@ export class SceneRevisionsModel extends RecordModel<
 
   /** Keeps the current text together with the text of a model that the writer has not accepted yet. */
   keepWithPending(sceneId: string, options?: MutationOptions): void {
-    const content = withPendingTextAccepted(this.readStored(sceneId)?.json ?? null);
+    const content = withPendingTextAccepted(readSceneJson(this.db, sceneId) ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
     this.keepCurrent(sceneId, options);
   }
 
   /** The revision of the current text, if the text differs from the given revision. */
   getCurrentUnless(sceneId: string, revisionId: unknown): KnownRevision | undefined {
-    const revision = this.queries.hash.get({ id: String(revisionId) });
-    const stored = this.readStored(sceneId);
-    const hash = stored && storedContentHash(stored.json);
-    return hash && hash !== revision?.contentHash ? this.stored.withText(sceneId, hash) : undefined;
+    const json = readSceneJson(this.db, sceneId);
+    if (json === undefined) return undefined;
+    const hash = storedContentHash(json);
+    const isSame = hash === this.revisionWithId(String(revisionId))?.contentHash;
+    return isSame ? undefined : revisionWithText(this.db, sceneId, hash);
   }
 
   /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */
@@ -259,11 +258,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   getCurrentText(sceneId: string): EditorDocument | null {
-    return readStoredText(this.readStored(sceneId)?.json ?? null);
-  }
-
-  private readStored(sceneId: string): StoredText | undefined {
-    return this.queries.sceneText.get({ id: sceneId });
+    return readStoredText(readSceneJson(this.db, sceneId) ?? null);
   }
 
   /**
@@ -271,13 +266,18 @@ export class SceneRevisionsModel extends RecordModel<
    * the revision no longer exists.
    */
   readForScene(sceneId: string, revisionId: string): string | null | undefined {
-    const revision = this.queries.revisionText.get({ id: revisionId });
-    return revision && withPendingTextOf(this.readStored(sceneId)?.json ?? null, revision.json);
+    const { id, contentJson } = sceneRevisionsTable;
+    const revision = this.db
+      .select({ json: sql<string | null>`CAST(${contentJson} AS TEXT)` })
+      .from(sceneRevisionsTable)
+      .where(eq(id, revisionId))
+      .get();
+    return revision && withPendingTextOf(readSceneJson(this.db, sceneId) ?? null, revision.json);
   }
 
   /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
   keepEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
-    if (this.stored.newest(id)) return;
+    if (newestRevision(this.db, id)) return;
     this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
@@ -307,7 +307,7 @@ export class SceneRevisionsModel extends RecordModel<
   /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
   keepEditorStep(sceneId: string, content: EditorDocument | null, direction: Direction): void {
     const document = revisionContent(content);
-    const current = this.current(sceneId) ?? this.stored.newest(sceneId);
+    const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
     if (!current || current.contentHash === document.contentHash) return;
     const revision = this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
@@ -317,15 +317,19 @@ export class SceneRevisionsModel extends RecordModel<
   /** Stores a revision without adding it to the undo history. */
   keep(sceneId: string, content: EditorDocument | null): KnownRevision {
     const document = revisionContent(content);
-    return this.stored.withText(sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
+    return revisionWithText(this.db, sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
   }
 
   /** The current revision, according to the undo history. */
   private current(sceneId: string): { id: string; contentHash: string } | undefined {
     const { done, undone } = this.services.undoLog.getAdjacent(textScope(sceneId));
     const revisionId = (done?.after ?? undone?.before)?.revisionId;
-    if (typeof revisionId !== 'string') return undefined;
-    return this.queries.hash.get({ id: revisionId });
+    return typeof revisionId === 'string' ? this.revisionWithId(revisionId) : undefined;
+  }
+
+  private revisionWithId(revisionId: string) {
+    const { id, contentHash } = sceneRevisionsTable;
+    return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();
   }
 
   private snapshotNovel(novelId: string, groupId?: string | null, continuedId = groupId): void {
@@ -340,31 +344,6 @@ export class SceneRevisionsModel extends RecordModel<
       log.error('Failed to create automatic novel snapshot', error);
     }
   }
-}
-
-interface StoredText {
-  json: string | null;
-}
-
-/** Prepared, since an undo reads the texts of many scenes. */
-function prepareQueries(db: Database) {
-  const ofId = (table: typeof scenesTable | typeof sceneRevisionsTable) =>
-    eq(table.id, sql.placeholder('id'));
-  const { id, contentHash, contentJson } = sceneRevisionsTable;
-  const asText = (column: SQLWrapper) => sql<string | null>`CAST(${column} AS TEXT)`;
-  return {
-    sceneText: db
-      .select({ json: asText(scenesTable.content) })
-      .from(scenesTable)
-      .where(ofId(scenesTable))
-      .prepare(),
-    revisionText: db
-      .select({ json: asText(contentJson) })
-      .from(sceneRevisionsTable)
-      .where(ofId(sceneRevisionsTable))
-      .prepare(),
-    hash: db.select({ id, contentHash }).from(sceneRevisionsTable).where(ofId(sceneRevisionsTable)).prepare(),
-  };
 }
 
 /** The scope of a scene's text in the undo history. */

@@ -12,26 +12,22 @@ export interface SceneTexts extends Record<NovelSearchScope, string | null> {
   isInActiveNovel: boolean;
 }
 
-/**
- * Returns a function that reads the texts of a scene, or null for a hidden one. A document that was just saved is
- * passed as `written`, since reading it back would take long.
- */
+/** Returns a function that reads the texts of a scene, or null for a hidden one. */
 export function sceneTextReader(db: Database) {
   const { content, summary, subtitle } = scenesTable;
-  const unwritten = sql`iif(${sql.placeholder('isWritten')}, null, ${content})`.mapWith(content);
   const statement = db
-    .select({ stored: unwritten, summary, subtitle, novelId: novelsTable.id, novelState: novelsTable.state })
+    .select({ content, summary, subtitle, novelId: novelsTable.id, novelState: novelsTable.state })
     .from(scenesTable)
     .innerJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
     .innerJoin(novelsTable, eq(novelsTable.id, actsTable.novelId))
     .where(and(eq(scenesTable.id, sql.placeholder('sceneId')), visibleScene))
     .prepare();
-  return (sceneId: string, written?: unknown): SceneTexts | null => {
-    const scene = statement.get({ sceneId, isWritten: written === undefined ? 0 : 1 });
+  return (sceneId: string): SceneTexts | null => {
+    const scene = statement.get({ sceneId });
     if (!scene) return null;
-    const { stored, novelState, ...texts } = scene;
-    const document = parseEditorDocument(written === undefined ? stored : written);
+    const { content, novelState, ...texts } = scene;
+    const document = parseEditorDocument(content);
     const beats = document ? findNodes(document, 'beat') : [];
     return {
       ...texts,
@@ -40,4 +36,10 @@ export function sceneTextReader(db: Database) {
       beat: beats.map((beat) => docToPlainText({ type: 'doc', content: [beat] })).join('\n\n'),
     };
   };
+}
+
+/** The stored JSON of a scene's text; undefined when the scene does not exist. */
+export function readSceneJson(db: Database, sceneId: string): string | null | undefined {
+  const json = sql<string | null>`CAST(${scenesTable.content} AS TEXT)`;
+  return db.select({ json }).from(scenesTable).where(eq(scenesTable.id, sceneId)).get()?.json;
 }

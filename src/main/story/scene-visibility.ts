@@ -1,6 +1,6 @@
 import { inArray } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import {
   novelViewPositionsTable,
   scenesLabelsTable,
@@ -27,40 +27,36 @@ export class SceneVisibility {
     this.readTexts = sceneTextReader(db);
   }
 
-  hide(connection: Connection, sceneIds: string[], state: EntityState, now: string): void {
+  hide(sceneIds: string[], state: EntityState, now: string): void {
     if (sceneIds.length === 0) return;
-    connection
-      .update(scenesTable)
-      .set({ state, updatedAt: now })
-      .where(inArray(scenesTable.id, sceneIds))
-      .run();
-    this.hideLinks(connection, sceneIds);
+    this.db.update(scenesTable).set({ state, updatedAt: now }).where(inArray(scenesTable.id, sceneIds)).run();
+    this.hideLinks(sceneIds);
   }
 
   /** Hides the links of scenes that are hidden already, and removes their search documents. */
-  hideLinks(connection: Connection, sceneIds: string[]): void {
+  hideLinks(sceneIds: string[]): void {
     for (const links of [scenesLabelsTable, scenesToLoreEntries]) {
-      connection.update(links).set({ state: 'deleted' }).where(inArray(links.sceneId, sceneIds)).run();
+      this.db.update(links).set({ state: 'deleted' }).where(inArray(links.sceneId, sceneIds)).run();
     }
-    connection
+    this.db
       .update(novelViewPositionsTable)
       .set({ sceneId: null })
       .where(inArray(novelViewPositionsTable.sceneId, sceneIds))
       .run();
-    this.services.searchIndex.removeSceneDocuments(connection, sceneIds);
+    this.services.searchIndex.removeSceneDocuments(sceneIds);
   }
 
   /** Restores the links and search documents of scenes that are active again. */
-  show(connection: Connection, sceneIds: string[]): void {
+  show(sceneIds: string[]): void {
     if (sceneIds.length === 0) return;
-    showLinks(connection, { sceneIds });
-    for (const id of sceneIds) afterWriting(`scene ${id}`, () => this.indexTexts(this.db, id));
+    showLinks(this.db, { sceneIds });
+    for (const id of sceneIds) afterWriting(`scene ${id}`, () => this.indexTexts(id));
   }
 
-  /** Updates the mentions and search documents of a scene. `written` is its text if it was just saved. */
-  indexTexts(connection: Connection, sceneId: string, written?: unknown): void {
-    const texts = this.readTexts(sceneId, written);
-    this.services.mentions.syncForScene(connection, sceneId, texts);
-    this.services.searchIndex.syncSceneDocuments(connection, sceneId, { texts });
+  /** Updates the mentions and search documents of a scene. */
+  indexTexts(sceneId: string): void {
+    const texts = this.readTexts(sceneId);
+    this.services.mentions.syncForScene(sceneId, texts);
+    this.services.searchIndex.syncSceneDocuments(sceneId, { texts });
   }
 }

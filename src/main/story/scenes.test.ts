@@ -76,8 +76,8 @@ it('saves a text even if the search for mentions fails', () => {
   const handles = createTestDatabase();
   insertSmallNovel(handles.db, { weir: 'Low tide.' });
   const { scenes, mentions } = buildStory(handles);
-  vi.spyOn(mentions, 'syncForScene').mockImplementation((connection) => {
-    connection.update(scenesTable).set({ subtitle: 'half done' }).run();
+  vi.spyOn(mentions, 'syncForScene').mockImplementation(() => {
+    handles.db.update(scenesTable).set({ subtitle: 'half done' }).run();
     throw new Error('A name is no pattern');
   });
   scenes.update('weir', { content: paragraph('High tide.') });

@@ -7,7 +7,7 @@ import type { MutationOptions, TextSave } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import { dateOfChange } from '../records/dates';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
   actsTable,
@@ -118,9 +118,9 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   }
 
   create(payload: SceneInput, options: MutationOptions = {}): Scene {
-    return this.db.transaction((tx) => {
-      const [scene] = this.insert(tx, [readInput(payload)], options);
-      this.services.visibility.indexTexts(tx, scene!.id);
+    return this.db.transaction(() => {
+      const [scene] = this.insert([readInput(payload)], options);
+      this.services.visibility.indexTexts(scene!.id);
       return Scene.parse(scene);
     });
   }
@@ -130,8 +130,8 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
    * documents in slices.
    */
   createAll(payloads: SceneInput[], options: MutationOptions = {}) {
-    const scenes = this.db.transaction((tx) => this.insert(tx, payloads.map(readInput), options));
-    const index = (id: string) => this.services.visibility.indexTexts(this.db, id);
+    const scenes = this.db.transaction(() => this.insert(payloads.map(readInput), options));
+    const index = (id: string) => this.services.visibility.indexTexts(id);
     const ids = scenes.map(({ id }) => id);
     return { ids, indexTexts: () => writeInSlices(this.db, ids, index) };
   }
@@ -160,7 +160,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
       applied: __applied,
       forRevision: __forRevision as EditorDocument | undefined,
     };
-    return this.db.transaction((tx) => {
+    return this.db.transaction(() => {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
       const text = content === undefined ? null : this.textKeeper.prepareText(before, sent, options);
@@ -168,19 +168,18 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
       if (text) this.saving.writeText.run({ id, content: text.content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
-        : tx
+        : this.db
             .update(scenesTable)
             .set({ ...edits, updatedAt })
             .where(eq(scenesTable.id, id))
             .returning(columnsBesideContent)
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
-      this.recordEdits(tx, before, scene, grouped, __stepped);
-      // Later, the text may have changed again, so it is read from the database.
-      afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));
+      this.recordEdits(before, scene, grouped, __stepped);
+      afterWriting(`scene ${id}`, () => this.indexTexts(id));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.textKeeper.addToHistory(id, { ...sent, ...text }, options);
-      return Scene.parse({ ...scene, ...(text ?? { content: this.find(tx, id)?.content }) });
+      return Scene.parse({ ...scene, ...(text ?? { content: this.find(id)?.content }) });
     });
   }
 
@@ -201,9 +200,9 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   }
 
   /** Updates mentions and search. A failure is only logged, so that the text is saved in any case. */
-  private indexTexts(id: string, content?: unknown): void {
+  private indexTexts(id: string): void {
     try {
-      this.db.transaction((part) => this.services.visibility.indexTexts(part, id, content));
+      this.db.transaction(() => this.services.visibility.indexTexts(id));
     } catch (error) {
       log.error(`Mentions and search of scene ${id} do not follow its text.`, error);
     }
@@ -211,7 +210,6 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
 
   /** Records all changes except that of the text, whose revisions are recorded by `SceneRevisionsModel`. */
   private recordEdits(
-    connection: Connection,
     before: Omit<SceneRow, 'content'>,
     after: Omit<SceneRow, 'content'>,
     options: MutationOptions,
@@ -220,7 +218,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     const record = (field: 'summary' | 'subtitle' | 'pov', old: unknown, now: unknown) => {
       const states = { before: { [field]: old }, after: { [field]: now } };
       const change = { entityId: before.id, actionType: `scene.${field}`, ...states } as const;
-      this.record(connection, options, change, field === 'summary' ? stepped : null);
+      this.record(options, change, field === 'summary' ? stepped : null);
     };
     const { includeInContext } = after;
     if (after.summary !== before.summary) record('summary', before.summary, after.summary);
@@ -230,8 +228,8 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     if (!samePov(after.pov, before.pov)) record('pov', normalizePov(before.pov), normalizePov(after.pov));
   }
 
-  protected hide(connection: Connection, id: string, now: string): void {
-    this.services.visibility.hide(connection, [id], 'deleted', now);
+  protected hide(id: string, now: string): void {
+    this.services.visibility.hide([id], 'deleted', now);
   }
 
   move({ sceneId, ...place }: SceneMove, options: MutationOptions = {}): { success: true } {
@@ -255,7 +253,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     const start = story.findIndex((scene) => scene.id === id);
     if (start < 0) return null;
     for (let at = start + step; story[at]; at += step) {
-      if (fits(story[at]!.pov, story[start]!.pov)) return this.find(this.db, story[at]!.id) ?? null;
+      if (fits(story[at]!.pov, story[start]!.pov)) return this.find(story[at]!.id) ?? null;
     }
     return null;
   }

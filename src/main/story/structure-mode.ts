@@ -1,5 +1,5 @@
 import { and, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
 import { actLevel, chapterLevel, sceneLevel, visibleIds, visibleUnder, writeOrder } from './positions';
 import { chapterIdsOfNovel, sceneIdsOfNovel } from './structure';
@@ -10,10 +10,10 @@ import { chapterIdsOfNovel, sceneIdsOfNovel } from './structure';
  * deletion can be undone.
  */
 
-export function countStructure(connection: Connection, novelId: string) {
+export function countStructure(db: Database, novelId: string) {
   const visible = (table: typeof chaptersTable | typeof scenesTable) =>
     countDistinct(sql`iif(${table.state} = 'active', ${table.id}, null)`);
-  return connection
+  return db
     .select({
       acts: countDistinct(actsTable.id),
       chapters: visible(chaptersTable),
@@ -27,93 +27,86 @@ export function countStructure(connection: Connection, novelId: string) {
 }
 
 /** Merges acts and chapters that the structure mode of the novel does not show. */
-export function keepToStructureMode(connection: Connection, novelId: string): void {
-  const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
-  const { acts, chapters } = countStructure(connection, novelId);
-  if (novel?.structureMode === 'chapters_scenes' && acts > 1) flattenToChaptersOnly(connection, novelId);
-  if (novel?.structureMode === 'scenes_only' && chapters > 1) flattenToScenesOnly(connection, novelId);
+export function keepToStructureMode(db: Database, novelId: string): void {
+  const novel = db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
+  const { acts, chapters } = countStructure(db, novelId);
+  if (novel?.structureMode === 'chapters_scenes' && acts > 1) flattenToChaptersOnly(db, novelId);
+  if (novel?.structureMode === 'scenes_only' && chapters > 1) flattenToScenesOnly(db, novelId);
 }
 
-export function flattenToChaptersOnly(connection: Connection, novelId: string): void {
+export function flattenToChaptersOnly(db: Database, novelId: string): void {
   const updatedAt = new Date().toISOString();
-  const actId = ensureDefaultAct(connection, novelId);
-  chapterIdsOfNovel(connection, novelId).forEach((id, index) => {
+  const actId = ensureDefaultAct(db, novelId);
+  chapterIdsOfNovel(db, novelId).forEach((id, index) => {
     const values = { actId, position: index + 1, updatedAt };
-    connection.update(chaptersTable).set(values).where(eq(chaptersTable.id, id)).run();
+    db.update(chaptersTable).set(values).where(eq(chaptersTable.id, id)).run();
   });
-  connection.update(actsTable).set({ position: 1, updatedAt }).where(eq(actsTable.id, actId)).run();
-  retireOtherActs(connection, novelId, actId);
+  db.update(actsTable).set({ position: 1, updatedAt }).where(eq(actsTable.id, actId)).run();
+  retireOtherActs(db, novelId, actId);
 }
 
-export function flattenToScenesOnly(connection: Connection, novelId: string): void {
+export function flattenToScenesOnly(db: Database, novelId: string): void {
   const updatedAt = new Date().toISOString();
-  const actId = ensureDefaultAct(connection, novelId);
-  const sceneIds = sceneIdsOfNovel(connection, novelId);
-  const [first] = chapterIdsOfNovel(connection, novelId);
-  const chapterId = first ?? ensureDefaultChapter(connection, actId);
-  connection
-    .update(chaptersTable)
+  const actId = ensureDefaultAct(db, novelId);
+  const sceneIds = sceneIdsOfNovel(db, novelId);
+  const [first] = chapterIdsOfNovel(db, novelId);
+  const chapterId = first ?? ensureDefaultChapter(db, actId);
+  db.update(chaptersTable)
     .set({ title: '', actId, position: 1, updatedAt })
     .where(eq(chaptersTable.id, chapterId))
     .run();
-  writeOrder(connection, sceneLevel, sceneIds, { chapterId, updatedAt });
-  retireOtherChapters(connection, novelId, chapterId);
-  connection
-    .update(actsTable)
-    .set({ title: '', position: 1, updatedAt })
-    .where(eq(actsTable.id, actId))
-    .run();
-  retireOtherActs(connection, novelId, actId);
+  writeOrder(db, sceneLevel, sceneIds, { chapterId, updatedAt });
+  retireOtherChapters(db, novelId, chapterId);
+  db.update(actsTable).set({ title: '', position: 1, updatedAt }).where(eq(actsTable.id, actId)).run();
+  retireOtherActs(db, novelId, actId);
 }
 
-function ensureDefaultAct(connection: Connection, novelId: string): string {
-  return visibleIds(connection, actLevel, novelId)[0] ?? insertFirstAct(connection, novelId).id;
+function ensureDefaultAct(db: Database, novelId: string): string {
+  return visibleIds(db, actLevel, novelId)[0] ?? insertFirstAct(db, novelId).id;
 }
 
-function ensureDefaultChapter(connection: Connection, actId: string): string {
-  return visibleIds(connection, chapterLevel, actId)[0] ?? insertFirstChapter(connection, actId).id;
+function ensureDefaultChapter(db: Database, actId: string): string {
+  return visibleIds(db, chapterLevel, actId)[0] ?? insertFirstChapter(db, actId).id;
 }
 
 const firstAct = { title: 'Untitled Act', numerate: true, position: 1 };
 const firstChapter = { ...firstAct, title: 'Untitled Chapter' };
 
-export function insertFirstAct(connection: Connection, novelId: string) {
-  return connection
+export function insertFirstAct(db: Database, novelId: string) {
+  return db
     .insert(actsTable)
     .values({ novelId, ...firstAct })
     .returning()
     .get();
 }
 
-export function insertFirstChapter(connection: Connection, actId: string) {
-  return connection
+export function insertFirstChapter(db: Database, actId: string) {
+  return db
     .insert(chaptersTable)
     .values({ actId, ...firstChapter })
     .returning()
     .get();
 }
 
-function retireOtherActs(connection: Connection, novelId: string, keptId: string): void {
+function retireOtherActs(db: Database, novelId: string, keptId: string): void {
   const others = and(visibleUnder(actLevel, novelId), ne(actsTable.id, keptId));
-  const chapters = connection.select().from(chaptersTable).where(eq(chaptersTable.actId, actsTable.id));
-  connection
-    .delete(actsTable)
+  const chapters = db.select().from(chaptersTable).where(eq(chaptersTable.actId, actsTable.id));
+  db.delete(actsTable)
     .where(and(others, notExists(chapters)))
     .run();
-  connection.update(actsTable).set({ state: 'archived' }).where(others).run();
+  db.update(actsTable).set({ state: 'archived' }).where(others).run();
 }
 
-function retireOtherChapters(connection: Connection, novelId: string, keptId: string): void {
-  const acts = connection.select({ id: actsTable.id }).from(actsTable).where(eq(actsTable.novelId, novelId));
+function retireOtherChapters(db: Database, novelId: string, keptId: string): void {
+  const acts = db.select({ id: actsTable.id }).from(actsTable).where(eq(actsTable.novelId, novelId));
   const others = and(
     inArray(chaptersTable.actId, acts),
     eq(chaptersTable.state, 'active'),
     ne(chaptersTable.id, keptId),
   );
-  const scenes = connection.select().from(scenesTable).where(eq(scenesTable.chapterId, chaptersTable.id));
-  connection
-    .delete(chaptersTable)
+  const scenes = db.select().from(scenesTable).where(eq(scenesTable.chapterId, chaptersTable.id));
+  db.delete(chaptersTable)
     .where(and(others, notExists(scenes)))
     .run();
-  connection.update(chaptersTable).set({ state: 'archived' }).where(others).run();
+  db.update(chaptersTable).set({ state: 'archived' }).where(others).run();
 }

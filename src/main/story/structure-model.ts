@@ -5,7 +5,7 @@ import type { MutationOptions, TextSave } from '#shared/records/common';
 import type { ActPatch, ChapterPatch } from '#shared/records/structure';
 import { groupBy } from '../records/collections';
 import { RecordModel } from '../records/record-model';
-import type { Connection, Database } from '../storage/database';
+import type { Database } from '../storage/database';
 import { arrange, closeGapOf, type Level, placesAtEnd, visibleUnder } from './positions';
 import type { SceneVisibility } from './scene-visibility';
 import { novelIdOf } from './structure';
@@ -53,26 +53,26 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
   }
 
   override getOne(id: string): Part | null {
-    const row = this.find(this.db, id);
+    const row = this.find(id);
     return row?.state === 'active' ? this.read(row) : null;
   }
 
   /** Adds each row at the end of its parent. */
-  protected insert(connection: Connection, inputs: object[], options: MutationOptions): Stored[] {
+  protected insert(inputs: object[], options: MutationOptions): Stored[] {
     if (inputs.length === 0) return [];
     const { table, name, parentField } = this.level;
-    const nextPlace = placesAtEnd(connection, this.level);
+    const nextPlace = placesAtEnd(this.db, this.level);
     const parentOf = (row: object) => (row as Record<string, string>)[parentField]!;
     const values = inputs.map((input) => ({ ...input, position: nextPlace(parentOf(input)) }));
-    const rows = connection
+    const rows = this.db
       .insert(table)
       .values(values as never)
       .returning()
       .all() as unknown[] as Stored[];
     const creation = { actionType: `${name}.create`, after: { state: 'active' } } as const;
     for (const siblings of options.skipUndo ? [] : groupBy(rows, parentOf).values()) {
-      const novelId = novelIdOf(connection, this.level, siblings[0]!.id);
-      for (const { id } of siblings) this.record(connection, options, { entityId: id, novelId, ...creation });
+      const novelId = novelIdOf(this.db, this.level, siblings[0]!.id);
+      for (const { id } of siblings) this.record(options, { entityId: id, novelId, ...creation });
     }
     return rows;
   }
@@ -87,14 +87,19 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
     options: MutationOptions,
   ): Part {
     const { table, name } = this.level;
-    return this.db.transaction((tx) => {
-      const before = this.require(tx, id, 'update');
+    return this.db.transaction(() => {
+      const before = this.require(id, 'update');
       const values = { ...patch, updatedAt: new Date().toISOString() } as object;
-      const row = tx.update(table).set(values).where(eq(table.id, id)).returning().get() as unknown as Stored;
+      const row = this.db
+        .update(table)
+        .set(values)
+        .where(eq(table.id, id))
+        .returning()
+        .get() as unknown as Stored;
       if (row.title !== before.title || isChangedByChatTool(options, patch, before)) {
         const titles = { before: { title: before.title }, after: { title: row.title } };
         const actionType = `${name as 'act' | 'chapter'}.rename` as const;
-        this.record(tx, options, { entityId: id, actionType, ...titles, groupId });
+        this.record(options, { entityId: id, actionType, ...titles, groupId });
       }
       return this.schema.parse(row);
     });
@@ -102,33 +107,33 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
 
   /** Hides the row with everything visible in it. */
   remove(id: string, options: MutationOptions = {}): Part {
-    const row = this.require(this.db, id, 'delete');
+    const row = this.require(id, 'delete');
     if (row.state !== 'active') return this.schema.parse(row);
     const now = new Date().toISOString();
-    this.db.transaction((tx) => {
-      closeGapOf(tx, this.level, row);
-      this.hide(tx, id, now);
+    this.db.transaction(() => {
+      closeGapOf(this.db, this.level, row);
+      this.hide(id, now);
       const states = { before: { state: 'active' }, after: { state: 'deleted' } };
-      this.record(tx, options, { entityId: id, actionType: `${this.level.name}.delete`, ...states });
+      this.record(options, { entityId: id, actionType: `${this.level.name}.delete`, ...states });
     });
     return this.schema.parse({ ...row, state: 'deleted', updatedAt: now });
   }
 
-  protected abstract hide(connection: Connection, id: string, now: string): void;
+  protected abstract hide(id: string, now: string): void;
 
   /** Sorts the rows under a parent. Listed chapters and scenes of other parents move to this one. */
   reorder(parentId: string, order: string[], options: MutationOptions = {}): { success: true } {
     const { name, above } = this.level;
-    this.db.transaction((tx) => {
+    this.db.transaction(() => {
       // An act always stays in its novel.
       const movable = above ? undefined : visibleUnder(this.level, parentId);
-      const before = arrange(tx, this.level, [{ parentId, order }], movable);
+      const before = arrange(this.db, this.level, [{ parentId, order }], movable);
       // Nothing has moved.
       if (!before) return;
       recordChange(this.services.undoLog, options, {
         entityType: above?.name ?? 'novel',
         entityId: parentId,
-        novelId: above ? novelIdOf(tx, above, parentId) : parentId,
+        novelId: above ? novelIdOf(this.db, above, parentId) : parentId,
         actionType: `${name}.reorder`,
         before: { order: before[0] },
         after: { order },
@@ -146,38 +151,37 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
   ): { success: true } {
     const { fromOrder, toOrder } = place;
     if (from === to) return this.reorder(to, toOrder, options);
-    this.db.transaction((tx) => {
-      this.requireVisibleParent(tx, to);
-      const novelId = novelIdOf(tx, this.level, id);
+    this.db.transaction(() => {
+      this.requireVisibleParent(to);
+      const novelId = novelIdOf(this.db, this.level, id);
       const orders = [
         { parentId: from, order: fromOrder },
         { parentId: to, order: toOrder },
       ];
-      const before = arrange(tx, this.level, orders);
+      const before = arrange(this.db, this.level, orders);
       // Nothing has moved.
       if (!before) return;
       const actionType = `${this.level.name as 'chapter' | 'scene'}.move` as const;
       const placeBefore = { ...place, fromOrder: before[0], toOrder: before[1] };
-      this.record(tx, options, { entityId: id, novelId, actionType, before: placeBefore, after: place });
+      this.record(options, { entityId: id, novelId, actionType, before: placeBefore, after: place });
     });
     return { success: true };
   }
 
   /** Another author may delete a chapter while the writer drags a scene into it. The scene would disappear there. */
-  private requireVisibleParent(connection: Connection, parentId: string): void {
+  private requireVisibleParent(parentId: string): void {
     const { name, above } = this.level;
     const { id, state } = above!.table;
-    const parent = connection.select({ state }).from(above!.table).where(eq(id, parentId)).get();
+    const parent = this.db.select({ state }).from(above!.table).where(eq(id, parentId)).get();
     if (parent?.state !== 'active') throw new GoneError(`New ${above!.name} of the ${name} not found`);
   }
 
   protected record(
-    connection: Connection,
     options: MutationOptions,
     change: Omit<UndoDraft, 'entityType'>,
     stepped?: TextSave['__stepped'],
   ): void {
-    const novelId = change.novelId ?? novelIdOf(connection, this.level, change.entityId);
+    const novelId = change.novelId ?? novelIdOf(this.db, this.level, change.entityId);
     const draft = { entityType: this.level.name, ...change, novelId };
     recordChange(this.services.undoLog, options, draft, stepped);
   }

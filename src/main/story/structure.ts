@@ -1,7 +1,7 @@
 import { and, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { ViewPositionEntryType } from '#shared/records/novels';
 import type { ChangedThing } from '#shared/records/undo';
-import type { Connection } from '../storage/database';
+import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Value } from '../storage/prepared';
 import {
   actsTable,
@@ -52,12 +52,12 @@ const scenesOfNovel = prepared((db, novelId: Value<string>) =>
 );
 
 /** The ids of all visible scenes of a novel, in their order. */
-export const sceneIdsOfNovel = (connection: Connection, novelId: string): string[] =>
-  scenesOfNovel(connection, novelId).map((scene) => scene.id);
+export const sceneIdsOfNovel = (db: Database, novelId: string): string[] =>
+  scenesOfNovel(db, novelId).map((scene) => scene.id);
 
 /** The ids of all visible chapters of a novel, in their order. */
-export function chapterIdsOfNovel(connection: Connection, novelId: string): string[] {
-  return connection
+export function chapterIdsOfNovel(db: Database, novelId: string): string[] {
+  return db
     .select({ id: chaptersTable.id })
     .from(chaptersTable)
     .innerJoin(actsTable, eq(actsTable.id, chaptersTable.actId))
@@ -67,46 +67,44 @@ export function chapterIdsOfNovel(connection: Connection, novelId: string): stri
     .map((chapter) => chapter.id);
 }
 
-function parentIdOf(connection: Connection, { table, parent }: Level, id: string): string | null {
-  const row = connection.select({ parentId: parent }).from(table).where(eq(table.id, id)).get();
+function parentIdOf(db: Database, { table, parent }: Level, id: string): string | null {
+  const row = db.select({ parentId: parent }).from(table).where(eq(table.id, id)).get();
   return (row?.parentId as string | undefined) ?? null;
 }
 
 /** The novel of an act, a chapter or a scene, also of a deleted one. */
-export function novelIdOf(connection: Connection, level: Level, id: string): string | null {
-  const parentId = parentIdOf(connection, level, id);
-  return level.above && parentId ? novelIdOf(connection, level.above, parentId) : parentId;
+export function novelIdOf(db: Database, level: Level, id: string): string | null {
+  const parentId = parentIdOf(db, level, id);
+  return level.above && parentId ? novelIdOf(db, level.above, parentId) : parentId;
 }
 
 /**
  * The act or chapter for a row that is restored: its own, or the first one of the novel if a change of structure mode has
  * archived its own. Null if its own is deleted.
  */
-export function placeIn(connection: Connection, level: Level, id: string): string | null {
+export function placeIn(db: Database, level: Level, id: string): string | null {
   const { table } = level;
-  const parent = connection.select({ state: table.state }).from(table).where(eq(table.id, id)).get();
+  const parent = db.select({ state: table.state }).from(table).where(eq(table.id, id)).get();
   if (parent?.state !== 'archived') return parent?.state === 'active' ? id : null;
-  const novelId = novelIdOf(connection, level, id)!;
-  const others = level.above
-    ? chapterIdsOfNovel(connection, novelId)
-    : visibleIds(connection, level, novelId);
+  const novelId = novelIdOf(db, level, id)!;
+  const others = level.above ? chapterIdsOfNovel(db, novelId) : visibleIds(db, level, novelId);
   return others[0] ?? null;
 }
 
 /** The chapter and the act that contain a record, even if they are deleted. */
-export function containersOf(connection: Connection, { entityType, entityId }: ChangedThing): ChangedThing[] {
+export function containersOf(db: Database, { entityType, entityId }: ChangedThing): ChangedThing[] {
   const level = [chapterLevel, sceneLevel].find(({ name }) => name === entityType);
-  const parentId = level && parentIdOf(connection, level, entityId);
+  const parentId = level && parentIdOf(db, level, entityId);
   if (!parentId) return [];
   const parent = { entityType: level.above!.name, entityId: parentId };
-  return [parent, ...containersOf(connection, parent)];
+  return [parent, ...containersOf(db, parent)];
 }
 
 const visibleScenesIn = (chapterIds: string[] | Value<string[]>) =>
   and(isOneOf(scenesTable.chapterId, chapterIds), eq(scenesTable.state, 'active'));
 
-export function visibleSceneIds(connection: Connection, chapterIds: string[]): string[] {
-  return connection
+export function visibleSceneIds(db: Database, chapterIds: string[]): string[] {
+  return db
     .select({ id: scenesTable.id })
     .from(scenesTable)
     .where(visibleScenesIn(chapterIds))
@@ -116,12 +114,11 @@ export function visibleSceneIds(connection: Connection, chapterIds: string[]): s
 
 /** Clears the remembered view positions at deleted rows. */
 export function forgetViewPositions(
-  connection: Connection,
+  db: Database,
   entryType: ViewPositionEntryType,
   entryIds: string[],
 ): void {
-  connection
-    .delete(novelViewPositionsTable)
+  db.delete(novelViewPositionsTable)
     .where(
       and(
         eq(novelViewPositionsTable.entryType, entryType),
@@ -185,13 +182,13 @@ const chaptersIn = prepared((db, actIds: Value<string[]>) =>
 
 /** The visible chapters of the acts in their order, with the scenes that `readScenes` returns. */
 export function chaptersOfActs<SceneRow extends { chapterId: string }>(
-  connection: Connection,
+  db: Database,
   actIds: string[],
-  readScenes: (connection: Connection, chapterIds: string[]) => SceneRow[],
+  readScenes: (db: Database, chapterIds: string[]) => SceneRow[],
 ) {
-  const chapters = chaptersIn(connection, actIds);
+  const chapters = chaptersIn(db, actIds);
   const scenes = readScenes(
-    connection,
+    db,
     chapters.map((chapter) => chapter.id),
   );
   return chapters.map((chapter) => ({

@@ -1,5 +1,5 @@
 import { count } from 'drizzle-orm';
-import type { Database, Transaction } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import { logger } from '../../storage/logging';
 import {
   promptLibraryDependenciesTable,
@@ -21,12 +21,12 @@ export function seedPromptLibrary(db: Database, library: PromptLibraryFiles): vo
   const stored = readVersions(db);
   if (isUpToDate(db, stored, library)) return;
   try {
-    const added = db.transaction((tx) => {
-      replaceLibrary(tx, library);
+    const added = db.transaction(() => {
+      replaceLibrary(db, library);
       // Only prompts that are new in the library are copied: of the others, the writer has deleted the missing copies.
       const newPrompts = library.promptLibraryPrompts.filter(({ libraryId }) => !stored.has(libraryId));
       const forEveryone = newPrompts.filter(({ autoAdd }) => autoAdd).map(({ id }) => id);
-      return addMissingCopies(tx, forEveryone);
+      return addMissingCopies(db, forEveryone);
     });
     logInfo('Seeded the library.', countRows(db));
     logInfo(`Added ${added.length} prompt(s) to the writer's own.`, added);
@@ -84,22 +84,22 @@ function countRows(db: Database): Record<string, number> {
 }
 
 /** Replaces the library's rows. A prompt's own row is updated in place, since the writer's copies refer to it. */
-function replaceLibrary(tx: Transaction, library: PromptLibraryFiles): void {
+function replaceLibrary(db: Database, library: PromptLibraryFiles): void {
   const now = new Date().toISOString();
   for (const { id, ...prompt } of library.promptLibraryPrompts) {
-    tx.insert(promptLibraryTable)
+    db.insert(promptLibraryTable)
       .values({ id, ...prompt })
       .onConflictDoUpdate({ target: promptLibraryTable.libraryId, set: { ...prompt, updatedAt: now } })
       .run();
   }
-  tx.delete(promptLibraryDependenciesTable).run();
-  tx.delete(promptLibraryInputsTable).run();
-  tx.delete(promptLibraryMessagesTable).run();
+  db.delete(promptLibraryDependenciesTable).run();
+  db.delete(promptLibraryInputsTable).run();
+  db.delete(promptLibraryMessagesTable).run();
   const inputs = library.promptLibraryInputs.map((input) => ({
     ...withKey(input),
     settings: JSON.stringify(input.settings),
   }));
-  tx.insert(promptLibraryMessagesTable).values(library.promptLibraryMessages).run();
-  tx.insert(promptLibraryInputsTable).values(inputs).run();
-  tx.insert(promptLibraryDependenciesTable).values(library.promptLibraryDependencies).run();
+  db.insert(promptLibraryMessagesTable).values(library.promptLibraryMessages).run();
+  db.insert(promptLibraryInputsTable).values(inputs).run();
+  db.insert(promptLibraryDependenciesTable).values(library.promptLibraryDependencies).run();
 }

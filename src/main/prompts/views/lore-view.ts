@@ -2,7 +2,7 @@ import { and, eq, or } from 'drizzle-orm';
 import { plainApostrophes } from '#shared/apostrophes';
 import { findLoreMentions, namesOf } from '#shared/lore-mentions';
 import { TemplateObject } from '#shared/prompts/language/index';
-import type { Connection } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import { loreMatchesTable } from '../../storage/schema';
 import type { LoreEntryForAi } from '../../story/lore-for-ai';
 import { formatLoreEntriesXml } from '../xml/index';
@@ -21,7 +21,7 @@ export class LoreList extends TemplateObject {
 /** The lore for templates. */
 export class LoreView {
   constructor(
-    private readonly connection: Connection,
+    private readonly db: Database,
     private readonly story: Story,
   ) {}
 
@@ -51,7 +51,7 @@ export class LoreView {
     const entry = this.named(name);
     if (!entry) return [];
     const { sceneId, loreEntryId } = loreMatchesTable;
-    const rows = this.connection
+    const rows = this.db
       .selectDistinct({ sceneId })
       .from(loreMatchesTable)
       .where(eq(loreEntryId, entry.id))
@@ -93,7 +93,7 @@ export class LoreView {
   /** The entries that are mentioned in the scene's text, or marked by the writer as mentioned. */
   private mentionedIn(scene: StoryScene): string[] {
     const { loreEntryId, sceneId, sourceType, isManual } = loreMatchesTable;
-    return this.connection
+    return this.db
       .select({ loreEntryId })
       .from(loreMatchesTable)
       .where(and(eq(sceneId, scene.id), or(eq(sourceType, 'manuscript'), eq(isManual, true))))

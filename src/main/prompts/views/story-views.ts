@@ -1,5 +1,5 @@
 import { type ReadyValue, TemplateObject, type TemplateValue, textOf } from '#shared/prompts/language/index';
-import type { Connection } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import { ActView } from './act-view';
 import { ChapterView } from './chapter-view';
 import { type BeatRequest, storyFunctions } from './functions';
@@ -19,12 +19,12 @@ export class StoryViews {
   private readonly parts: ReadonlyMap<string, StoryPart>;
 
   constructor(
-    connection: Connection,
+    db: Database,
     readonly story: Story,
     /** The scene in which the prompt is. */
     readonly currentScene?: StoryScene,
   ) {
-    this.lore = new LoreView(connection, story);
+    this.lore = new LoreView(db, story);
     this.novel = new NovelContext(this);
     const chapters = story.acts.flatMap((act) => act.chapters);
     this.parts = new Map([...story.acts, ...chapters, ...story.scenes].map((part) => [part.id, part]));

@@ -3,7 +3,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import { proseForAi } from '#shared/kept-from-ai';
 import { effectivePov, resolvePointOfViewName, type StoredPointOfView } from '#shared/point-of-view';
 import { buildSceneNumbers } from '#shared/scene-labels';
-import type { Connection } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import { type actsTable, novelsTable, scenesTable } from '../../storage/schema';
 import { inSlices } from '../../storage/slices';
 import { type Audience, type LoreForAi, readLoreForAi } from '../../story/lore-for-ai';
@@ -58,16 +58,16 @@ export class Story {
   private readonly proses = new Map<string, string>();
 
   constructor(
-    private readonly connection: Connection,
+    private readonly db: Database,
     novelId: string,
     audience?: Audience,
   ) {
-    const novel = connection.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
+    const novel = this.db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
     if (!novel) throw new Error(`Novel with ID ${novelId} not found.`);
     this.novel = novel;
-    this.acts = readActs(connection, novelId);
+    this.acts = readActs(this.db, novelId);
     this.scenes = this.acts.flatMap(({ chapters }) => chapters.flatMap(({ scenes }) => scenes));
-    this.lore = readLoreForAi(connection, novelId, audience);
+    this.lore = readLoreForAi(this.db, novelId, audience);
   }
 
   get showsActs(): boolean {
@@ -113,10 +113,7 @@ export class Story {
 
   contentOf({ id }: StoryScene): EditorDocument | null {
     const { content } = scenesTable;
-    return (
-      this.connection.select({ content }).from(scenesTable).where(eq(scenesTable.id, id)).get()?.content ??
-      null
-    );
+    return this.db.select({ content }).from(scenesTable).where(eq(scenesTable.id, id)).get()?.content ?? null;
   }
 
   proseOf(scene: StoryScene): string {
@@ -138,12 +135,12 @@ export class Story {
   }
 }
 
-function readActs(connection: Connection, novelId: string): StoryAct[] {
-  const acts = actsOfNovel(connection, novelId).map(
+function readActs(db: Database, novelId: string): StoryAct[] {
+  const acts = actsOfNovel(db, novelId).map(
     (row): StoryAct => ({ kind: 'act', ...headingOf(row), chapters: [] }),
   );
   const chapters = chaptersOfActs(
-    connection,
+    db,
     acts.map(({ id }) => id),
     outlinedScenesOfChapters,
   );

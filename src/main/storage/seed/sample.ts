@@ -1,7 +1,7 @@
 import { count, inArray } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { NovelRevisionCreateInput } from '#shared/records/revisions';
-import type { Database, Transaction } from '../database';
+import type { Database } from '../database';
 import { logger } from '../logging';
 import {
   actsTable,
@@ -40,7 +40,7 @@ export interface SampleSeedServices {
 export async function seedSampleData(db: Database, services: SampleSeedServices): Promise<void> {
   await services.seedPromptLibrary(db);
   const scenes = rewriteBeatPromptRefs(SAMPLE_SEED_DATA.scenes, findPromptCopies(db));
-  const seededNovels = db.transaction((tx) => insertSample(tx, scenes));
+  const seededNovels = db.transaction(() => insertSample(db, scenes));
 
   if (db.select({ rows: count() }).from(novelRevisionsTable).get()?.rows) return;
   try {
@@ -70,36 +70,36 @@ function findPromptCopies(db: Database): Map<string, string> {
 }
 
 /** Inserts the sample, and returns the ids of new novels. */
-function insertSample(tx: Transaction, scenes: typeof SAMPLE_SEED_DATA.scenes): string[] {
+function insertSample(db: Database, scenes: typeof SAMPLE_SEED_DATA.scenes): string[] {
   const sample = SAMPLE_SEED_DATA;
-  fillEmpty(tx, seriesTable, sample.series);
-  const hasNewNovels = fillEmpty(tx, novelsTable, sample.novels);
-  fillEmpty(tx, actsTable, sample.acts);
-  fillEmpty(tx, chaptersTable, sample.chapters);
-  fillEmpty(tx, scenesTable, scenes);
-  if (hasNewNovels) fillEmpty(tx, novelPreferencesTable, sample.novelPreferences);
-  fillEmpty(tx, labelsTable, sample.labels);
-  fillEmpty(tx, languagesTable, sample.languages);
-  fillEmpty(tx, notesTable, sample.notes);
-  fillEmpty(tx, loreGroupsTable, sample.loreGroups);
-  fillEmpty(tx, loreEntriesTable, sample.loreEntries);
-  fillEmpty(tx, loreFieldsTable, sample.loreFields);
-  fillEmpty(tx, loreFieldSelectOptionsTable, sample.loreFieldSelectOptions);
-  fillEmpty(tx, scenesLabelsTable, sample.scenesLabels);
-  fillEmpty(tx, novelsToLabels, sample.novelsToLabels);
-  fillEmpty(tx, scenesToLoreEntries, sample.scenesToLoreEntries);
-  fillEmpty(tx, loreEntriesRelations, sample.loreEntriesRelations);
-  fillEmpty(tx, loreEntriesToLoreFields, sample.loreEntriesToLoreFields);
+  fillEmpty(db, seriesTable, sample.series);
+  const hasNewNovels = fillEmpty(db, novelsTable, sample.novels);
+  fillEmpty(db, actsTable, sample.acts);
+  fillEmpty(db, chaptersTable, sample.chapters);
+  fillEmpty(db, scenesTable, scenes);
+  if (hasNewNovels) fillEmpty(db, novelPreferencesTable, sample.novelPreferences);
+  fillEmpty(db, labelsTable, sample.labels);
+  fillEmpty(db, languagesTable, sample.languages);
+  fillEmpty(db, notesTable, sample.notes);
+  fillEmpty(db, loreGroupsTable, sample.loreGroups);
+  fillEmpty(db, loreEntriesTable, sample.loreEntries);
+  fillEmpty(db, loreFieldsTable, sample.loreFields);
+  fillEmpty(db, loreFieldSelectOptionsTable, sample.loreFieldSelectOptions);
+  fillEmpty(db, scenesLabelsTable, sample.scenesLabels);
+  fillEmpty(db, novelsToLabels, sample.novelsToLabels);
+  fillEmpty(db, scenesToLoreEntries, sample.scenesToLoreEntries);
+  fillEmpty(db, loreEntriesRelations, sample.loreEntriesRelations);
+  fillEmpty(db, loreEntriesToLoreFields, sample.loreEntriesToLoreFields);
   return hasNewNovels ? sample.novels.map(({ id }) => id) : [];
 }
 
 /** Inserts rows into an empty table; false when it already has some. */
 function fillEmpty<Table extends SQLiteTable>(
-  tx: Transaction,
+  db: Database,
   table: Table,
   rows: Table['$inferInsert'][],
 ): boolean {
-  if (tx.select({ rows: count() }).from(table).get()?.rows) return false;
-  tx.insert(table).values(rows).run();
+  if (db.select({ rows: count() }).from(table).get()?.rows) return false;
+  db.insert(table).values(rows).run();
   return true;
 }

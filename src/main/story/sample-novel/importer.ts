@@ -53,14 +53,14 @@ export class SampleNovelImporter {
     const entries = idsOf('lore', bundle.lore);
     const notes = idsOf('note', bundle.notes);
 
-    this.db.transaction((tx) => {
-      new SampleNovelRows(tx, bundle, idOf, (id) => prompts.get(id)!).insertAll();
-      for (const id of scenes) this.mentions.syncForScene(tx, id);
-      for (const id of entries) this.mentions.syncForLoreEntry(tx, id);
-      for (const id of notes) this.mentions.syncForNote(tx, id);
-      this.novelSearchIndex.syncSceneDocumentsBatch(tx, scenes);
-      this.entitySearchIndex.syncNotes(tx, notes);
-      this.entitySearchIndex.syncLoreEntries(tx, entries);
+    this.db.transaction(() => {
+      new SampleNovelRows(this.db, bundle, idOf, (id) => prompts.get(id)!).insertAll();
+      for (const id of scenes) this.mentions.syncForScene(id);
+      for (const id of entries) this.mentions.syncForLoreEntry(id);
+      for (const id of notes) this.mentions.syncForNote(id);
+      this.novelSearchIndex.syncSceneDocumentsBatch(scenes);
+      this.entitySearchIndex.syncNotes(notes);
+      this.entitySearchIndex.syncLoreEntries(entries);
       this.novelRevisions.create({ novelId: idOf('novel'), source: 'import', label: 'Sample import' });
     });
   }

@@ -3,7 +3,7 @@ import { markdownTextToDoc } from '#shared/documents/index';
 import type { PointOfView } from '#shared/records/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
-import type { Transaction } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import {
   actsTable,
   chaptersTable,
@@ -31,7 +31,7 @@ export class SampleNovelRows {
   private readonly novelId: string;
 
   constructor(
-    private readonly tx: Transaction,
+    private readonly db: Database,
     private readonly bundle: SampleBundle,
     private readonly idOf: SampleIds,
     private readonly promptOf: (libraryPromptId: string) => string,
@@ -79,7 +79,7 @@ export class SampleNovelRows {
   private insertLabels(): void {
     for (const { id, label, color = null, position = 0 } of this.bundle.labels.labels ?? []) {
       const fields = { label, color, position };
-      this.tx
+      this.db
         .insert(labelsTable)
         .values({ ...fields, id: this.idOf('label', id) })
         .onConflictDoUpdate({ target: labelsTable.id, set: fields })
@@ -225,7 +225,7 @@ export class SampleNovelRows {
   }
 
   private insert<Table extends SQLiteTable>(table: Table, rows: Table['$inferInsert'][] = []): void {
-    if (rows.length) this.tx.insert(table).values(rows).run();
+    if (rows.length) this.db.insert(table).values(rows).run();
   }
 }
 

@@ -2,7 +2,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import type { EntitySearchDocumentKind, EntitySearchScope } from '#shared/records/search';
 import { collapseWhitespace } from '#shared/text-occurrences';
-import type { Connection } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
 import {
   chatConversationsTable,
@@ -20,13 +20,12 @@ export type EntityDocument = Omit<typeof entitySearchDocumentsTable.$inferSelect
 /** Functions that read the searchable parts of records, by record type. Deleted records have none. */
 export const readDocuments: Record<
   EntitySearchDocumentKind,
-  (connection: Connection, ids: string[]) => EntityDocument[]
+  (db: Database, ids: string[]) => EntityDocument[]
 > = {
-  note: (connection, ids) => readNotes(connection, ids).flatMap(buildNoteDocuments),
-  lore_entry: (connection, ids) => readLoreEntries(connection, ids).flatMap(buildLoreEntryDocuments),
-  chat_conversation: (connection, ids) =>
-    readChatConversations(connection, ids).flatMap(buildChatConversationDocuments),
-  chat_message: (connection, ids) => readChatMessages(connection, ids).flatMap(buildChatMessageDocuments),
+  note: (db, ids) => readNotes(db, ids).flatMap(buildNoteDocuments),
+  lore_entry: (db, ids) => readLoreEntries(db, ids).flatMap(buildLoreEntryDocuments),
+  chat_conversation: (db, ids) => readChatConversations(db, ids).flatMap(buildChatConversationDocuments),
+  chat_message: (db, ids) => readChatMessages(db, ids).flatMap(buildChatMessageDocuments),
 };
 
 type Owner = Partial<EntityDocument> & Pick<EntityDocument, 'kind' | 'entityId' | 'novelId'>;
@@ -41,9 +40,9 @@ function makeDocuments(owner: Owner, pieces: Piece[]): EntityDocument[] {
   });
 }
 
-function readNotes(connection: Connection, ids: string[]) {
+function readNotes(db: Database, ids: string[]) {
   const { id, novelId, name, content, state } = notesTable;
-  return connection
+  return db
     .select({ id, novelId, name, content })
     .from(notesTable)
     .where(and(inArray(id, ids), eq(state, 'active')))
@@ -57,15 +56,15 @@ function buildNoteDocuments({ id, novelId, name, content }: ReturnType<typeof re
   ]);
 }
 
-function readLoreEntries(connection: Connection, ids: string[]) {
+function readLoreEntries(db: Database, ids: string[]) {
   const { id, novelId, name, description, aliases, tags, state } = loreEntriesTable;
-  const entries = connection
+  const entries = db
     .select({ id, novelId, name, description, aliases, tags })
     .from(loreEntriesTable)
     .where(and(inArray(id, ids), eq(state, 'active')))
     .all();
   const { loreEntryId, loreFieldId, content } = loreEntriesToLoreFields;
-  const details = connection
+  const details = db
     .select({ loreEntryId, loreFieldId, content })
     .from(loreEntriesToLoreFields)
     .innerJoin(loreFieldsTable, eq(loreFieldsTable.id, loreFieldId))
@@ -104,9 +103,9 @@ function detailText(content: unknown): string {
   return richTextToPlainText(text);
 }
 
-function readChatConversations(connection: Connection, ids: string[]) {
+function readChatConversations(db: Database, ids: string[]) {
   const { id, novelId, title } = chatConversationsTable;
-  return connection.select({ id, novelId, title }).from(chatConversationsTable).where(inArray(id, ids)).all();
+  return db.select({ id, novelId, title }).from(chatConversationsTable).where(inArray(id, ids)).all();
 }
 
 function buildChatConversationDocuments(conversation: ReturnType<typeof readChatConversations>[number]) {
@@ -116,9 +115,9 @@ function buildChatConversationDocuments(conversation: ReturnType<typeof readChat
   ]);
 }
 
-function readChatMessages(connection: Connection, ids: string[]) {
+function readChatMessages(db: Database, ids: string[]) {
   const { id, conversationId, branchId, content, role, isStale } = chatMessagesTable;
-  return connection
+  return db
     .select({ id, conversationId, branchId, content, novelId: chatConversationsTable.novelId })
     .from(chatMessagesTable)
     .innerJoin(chatConversationsTable, eq(chatConversationsTable.id, conversationId))

@@ -1,6 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import type { EntitySearchDocumentKind } from '#shared/records/search';
-import type { Connection, Database } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import {
   chatConversationsTable,
   chatMessagesTable,
@@ -25,41 +25,41 @@ export class EntitySearchIndexService {
     this.state = new SearchIndexState(db, entitySearchIndexMetaTable);
   }
 
-  syncNotes(connection: Connection, noteIds: string[]): void {
-    this.sync(connection, 'note', noteIds);
+  syncNotes(noteIds: string[]): void {
+    this.sync('note', noteIds);
   }
 
-  syncLoreEntries(connection: Connection, entryIds: string[]): void {
-    this.sync(connection, 'lore_entry', entryIds);
+  syncLoreEntries(entryIds: string[]): void {
+    this.sync('lore_entry', entryIds);
   }
 
   /** Updates all entries with a value in one of the fields. */
-  syncLoreEntriesByFieldIds(connection: Connection, fieldIds: string[]): void {
-    const entries = connection
+  syncLoreEntriesByFieldIds(fieldIds: string[]): void {
+    const entries = this.db
       .selectDistinct({ id: loreEntriesToLoreFields.loreEntryId })
       .from(loreEntriesToLoreFields)
       .where(inArray(loreEntriesToLoreFields.loreFieldId, fieldIds))
       .all();
-    this.syncLoreEntries(connection, idsOf(entries));
+    this.syncLoreEntries(idsOf(entries));
   }
 
-  syncChatConversations(connection: Connection, conversationIds: string[]): void {
-    this.sync(connection, 'chat_conversation', conversationIds);
+  syncChatConversations(conversationIds: string[]): void {
+    this.sync('chat_conversation', conversationIds);
   }
 
-  syncChatMessages(connection: Connection, messageIds: string[]): void {
-    this.sync(connection, 'chat_message', messageIds);
+  syncChatMessages(messageIds: string[]): void {
+    this.sync('chat_message', messageIds);
   }
 
   /** Updates conversations with the messages of all branches. */
-  syncChatConversationTree(connection: Connection, conversationIds: string[]): void {
-    this.syncChatConversations(connection, conversationIds);
-    const messages = connection
+  syncChatConversationTree(conversationIds: string[]): void {
+    this.syncChatConversations(conversationIds);
+    const messages = this.db
       .select({ id: chatMessagesTable.id })
       .from(chatMessagesTable)
       .where(inArray(chatMessagesTable.conversationId, conversationIds))
       .all();
-    this.syncChatMessages(connection, idsOf(messages));
+    this.syncChatMessages(idsOf(messages));
   }
 
   isBackgroundRebuildRequired(): boolean {
@@ -74,9 +74,7 @@ export class EntitySearchIndexService {
     await this.state.runRebuild(async () => {
       const now = new Date().toISOString();
       for (const kind of Object.keys(recordTables) as EntitySearchDocumentKind[]) {
-        await writeInSlices(this.db, batches(this.knownIds(kind)), (ids) =>
-          this.syncBatch(this.db, kind, ids, now),
-        );
+        await writeInSlices(this.db, batches(this.knownIds(kind)), (ids) => this.syncBatch(kind, ids, now));
       }
     });
   }
@@ -93,39 +91,32 @@ export class EntitySearchIndexService {
     return [...new Set(idsOf([...found, ...records]))];
   }
 
-  private sync(connection: Connection, kind: EntitySearchDocumentKind, entityIds: string[]): void {
+  private sync(kind: EntitySearchDocumentKind, entityIds: string[]): void {
     const now = new Date().toISOString();
     for (const batch of batches([...new Set(entityIds)]))
-      afterWriting(`${kind} ${batch}`, ({ isLater }) =>
-        this.syncBatch(isLater ? this.db : connection, kind, batch, now),
-      );
+      afterWriting(`${kind} ${batch}`, () => this.syncBatch(kind, batch, now));
   }
 
   /** Writes only the documents that have changed. Documents with the same key keep their id. */
-  private syncBatch(
-    connection: Connection,
-    kind: EntitySearchDocumentKind,
-    ids: string[],
-    updatedAt: string,
-  ): void {
-    const stored = connection
+  private syncBatch(kind: EntitySearchDocumentKind, ids: string[], updatedAt: string): void {
+    const stored = this.db
       .select()
       .from(documentsTable)
       .where(and(eq(documentsTable.kind, kind), inArray(documentsTable.entityId, ids)))
       .all();
     const unmatched = new Map(stored.map((document) => [document.documentKey, document]));
-    for (const document of readDocuments[kind](connection, ids)) {
+    for (const document of readDocuments[kind](this.db, ids)) {
       const old = unmatched.get(document.documentKey);
       unmatched.delete(document.documentKey);
       const row = { ...document, updatedAt };
-      if (!old) connection.insert(documentsTable).values(row).run();
+      if (!old) this.db.insert(documentsTable).values(row).run();
       else if (differs(document, old)) {
-        connection.update(documentsTable).set(row).where(eq(documentsTable.id, old.id)).run();
+        this.db.update(documentsTable).set(row).where(eq(documentsTable.id, old.id)).run();
       }
     }
     if (unmatched.size) {
       const removedIds = idsOf([...unmatched.values()]);
-      connection.delete(documentsTable).where(inArray(documentsTable.id, removedIds)).run();
+      this.db.delete(documentsTable).where(inArray(documentsTable.id, removedIds)).run();
     }
   }
 }

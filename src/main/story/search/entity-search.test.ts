@@ -40,14 +40,14 @@ function addNote(id: string, name: string, text = '', day = 1) {
   db.insert(notesTable)
     .values({ id, name, content: paragraph(text), novelId: 'novel', ...at(day) })
     .run();
-  index.syncNotes(db, [id]);
+  index.syncNotes([id]);
 }
 
 function addEntry(id: string, entry: Partial<typeof loreEntriesTable.$inferInsert>) {
   db.insert(loreEntriesTable)
     .values({ id, novelId: 'novel', ...at(1), ...entry })
     .run();
-  index.syncLoreEntries(db, [id]);
+  index.syncLoreEntries([id]);
 }
 
 const search = (query: string, options: Partial<EntitySearchRequest> = {}) =>
@@ -79,7 +79,7 @@ describe('the documents', () => {
     db.insert(loreFieldsTable).values(field).run();
     const content = { textarea: { contents: JSON.stringify(paragraph('Fled  the town')) } };
     db.insert(loreEntriesToLoreFields).values({ loreEntryId: 'e', loreFieldId: 'f', content }).run();
-    index.syncLoreEntriesByFieldIds(db, ['f']);
+    index.syncLoreEntriesByFieldIds(['f']);
     const all = {
       'lore:e:name': 'Katherine',
       'lore:e:description': 'Of the mill',
@@ -93,7 +93,7 @@ describe('the documents', () => {
     db.update(entitySearchDocumentsTable).set({ updatedAt: 'earlier' }).run();
     db.update(loreEntriesTable).set({ name: 'Katharina', tags: [] }).run();
     db.update(loreFieldsTable).set({ type: 'line' }).run();
-    index.syncLoreEntriesByFieldIds(db, ['f']);
+    index.syncLoreEntriesByFieldIds(['f']);
     const { 'lore:e:tag:0': _, 'lore:e:custom_text_detail:f': __, ...left } = all;
     expect(texts()).toEqual({ ...left, 'lore:e:name': 'Katharina' });
     const rewritten = db.select().from(entitySearchDocumentsTable).all();
@@ -104,7 +104,7 @@ describe('the documents', () => {
     addNote('n', 'Weather', 'Rain at noon');
     const setState = (state: 'active' | 'deleted') => {
       db.update(notesTable).set({ state }).run();
-      index.syncNotes(db, ['n', '', 'n', 'unknown']);
+      index.syncNotes(['n', '', 'n', 'unknown']);
     };
     setState('deleted');
     expect(texts()).toEqual({});
@@ -119,7 +119,7 @@ describe('the documents', () => {
     expect(index.isBackgroundRebuildRequired()).toBe(true);
     const rebuild = index.rebuildAllDocuments();
     db.update(notesTable).set({ name: 'Renamed' }).where(eq(notesTable.id, 'n119')).run();
-    index.syncNotes(db, ['n119']);
+    index.syncNotes(['n119']);
     await rebuild;
     expect(index.isBackgroundRebuildRequired()).toBe(false);
     expect(Object.keys(texts())).toHaveLength(120);
@@ -260,7 +260,7 @@ describe('chats', () => {
         message('m4', 'two', { role: 'tool' }),
       ])
       .run();
-    index.syncChatConversationTree(db, ['chat']);
+    index.syncChatConversationTree(['chat']);
   });
   const hits = (options: Partial<EntitySearchRequest> = {}) =>
     search('rain', options).chats.map((hit) => [

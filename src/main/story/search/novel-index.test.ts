@@ -21,7 +21,7 @@ beforeEach(() => {
   ({ db } = createTestDatabase());
   insertSmallNovel(db, { first: 'The weir was dry.', second: 'Dry, dry leaves.' });
   index = new NovelSearchIndexService(db);
-  index.syncSceneDocumentsBatch(db, ['first', 'second']);
+  index.syncSceneDocumentsBatch(['first', 'second']);
 });
 
 const find = (query: string, options: Partial<NovelSearchRequest> = {}) => {
@@ -34,7 +34,7 @@ const words = (text: string) => block('paragraph', { type: 'text', text });
 
 function save(id: string, scene: Partial<typeof scenesTable.$inferInsert>) {
   db.update(scenesTable).set(scene).where(eq(scenesTable.id, id)).run();
-  index.syncSceneDocuments(db, id);
+  index.syncSceneDocuments(id);
 }
 
 test('hits are sorted in story order and filtered by place, case and whole words', () => {
@@ -65,7 +65,7 @@ test('beats are indexed separately from the manuscript, also inside sections', (
 test('only changed scenes are written, and their documents keep their ids', () => {
   const [before] = stored();
   db.update(novelSearchDocumentsTable).set({ updatedAt: 'earlier' }).run();
-  index.syncSceneDocuments(db, 'first');
+  index.syncSceneDocuments('first');
   expect(stored()[0]!.updatedAt).toBe('earlier');
   save('first', { content: { type: 'doc', content: [words('New')] } });
   expect(stored()[0]).toMatchObject({ id: before!.id, text: 'New', updatedAt: expect.stringContaining('T') });
@@ -74,10 +74,10 @@ test('only changed scenes are written, and their documents keep their ids', () =
 
 test('the documents are rolled back with the transaction', () => {
   const change = () =>
-    db.transaction((tx) => {
-      tx.update(scenesTable).set({ subtitle: 'Flood' }).run();
-      index.syncSceneDocumentsBatch(tx, ['first', 'second']);
-      index.removeSceneDocuments(tx, ['second']);
+    db.transaction(() => {
+      db.update(scenesTable).set({ subtitle: 'Flood' }).run();
+      index.syncSceneDocumentsBatch(['first', 'second']);
+      index.removeSceneDocuments(['second']);
       throw new Error('the rest failed');
     });
   expect(change).toThrow('the rest failed');
@@ -88,7 +88,7 @@ test('the documents are rolled back with the transaction', () => {
 test('hidden scenes have no documents', () => {
   db.update(actsTable).set({ state: 'deleted' }).run();
   expect(find('dry')).toEqual([0]);
-  index.syncSceneDocuments(db, 'first');
+  index.syncSceneDocuments('first');
   expect(stored().map(({ sceneId }) => sceneId)).toEqual(['second']);
 });
 

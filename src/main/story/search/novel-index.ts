@@ -7,7 +7,7 @@ import {
   type SearchIndexProgress,
 } from '#shared/records/search';
 import { collapseWhitespace, searchText } from '#shared/text-occurrences';
-import type { Connection, Database } from '../../storage/database';
+import type { Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
 import {
   actsTable,
@@ -79,7 +79,6 @@ export class NovelSearchIndexService {
 
   /** Writes the changed documents of a scene. `texts` are read from the database by default. */
   syncSceneDocuments(
-    connection: Connection,
     sceneId: string,
     { texts = this.readScene(sceneId), updatedAt = new Date().toISOString() } = {},
   ): void {
@@ -96,17 +95,16 @@ export class NovelSearchIndexService {
         change.run({ ...document, id: old.id });
     }
     const removedIds = [...unmatched.values()].map(({ id }) => id);
-    if (removedIds.length)
-      connection.delete(documentsTable).where(inArray(documentsTable.id, removedIds)).run();
+    if (removedIds.length) this.db.delete(documentsTable).where(inArray(documentsTable.id, removedIds)).run();
   }
 
-  syncSceneDocumentsBatch(connection: Connection, sceneIds: string[]): void {
-    for (const sceneId of new Set(sceneIds)) this.syncSceneDocuments(connection, sceneId);
+  syncSceneDocumentsBatch(sceneIds: string[]): void {
+    for (const sceneId of new Set(sceneIds)) this.syncSceneDocuments(sceneId);
   }
 
-  removeSceneDocuments(connection: Connection, sceneIds: string[]): void {
+  removeSceneDocuments(sceneIds: string[]): void {
     if (!sceneIds.length) return;
-    connection.delete(documentsTable).where(inArray(documentsTable.sceneId, sceneIds)).run();
+    this.db.delete(documentsTable).where(inArray(documentsTable.sceneId, sceneIds)).run();
   }
 
   async rebuildAllDocuments({ onProgress = (_: SearchIndexProgress) => {} } = {}): Promise<void> {
@@ -136,9 +134,7 @@ export class NovelSearchIndexService {
         onProgress({ ...progress });
         const updatedAt = new Date().toISOString();
         const ownScenes = scenes.filter((scene) => scene.novelId === id);
-        await writeInSlices(this.db, ownScenes, (scene) =>
-          this.syncSceneDocuments(this.db, scene.id, { updatedAt }),
-        );
+        await writeInSlices(this.db, ownScenes, (scene) => this.syncSceneDocuments(scene.id, { updatedAt }));
         progress.processedNovels += 1;
         progress.processedScenes += ownScenes.length;
         onProgress({ ...progress });

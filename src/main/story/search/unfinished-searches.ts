@@ -37,7 +37,7 @@ export async function resumeSearches(db: Database, indexes: Indexes): Promise<vo
   if (!unfinished.length) return;
   for (const id of new Set(unfinished.map((search) => search.novelId))) {
     await writeInSlices(db, sceneIdsOfNovel(db, id), (sceneId) =>
-      indexes.novelSearchIndex.syncSceneDocuments(db, sceneId),
+      indexes.novelSearchIndex.syncSceneDocuments(sceneId),
     );
     await indexes.mentions.rescanNovel(id);
   }

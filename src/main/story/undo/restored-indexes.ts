@@ -30,22 +30,19 @@ export function indexRestored(
 
   const scenes = idsOf(changed('scenes', 'state'));
   const visibleIds = scenes.filter((id) => stateOf('scenes', id) === 'active');
-  visibility.show(db, visibleIds);
-  visibility.hideLinks(
-    db,
-    scenes.filter((id) => !visibleIds.includes(id)),
-  );
+  visibility.show(visibleIds);
+  visibility.hideLinks(scenes.filter((id) => !visibleIds.includes(id)));
   // A label may return after its scenes.
   showLinks(db, { sceneIds: idsOf(changed('scenes_labels')) });
   for (const id of idsOf(changed('scenes', 'summary', 'subtitle')))
-    if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(db, id));
+    if (stateOf('scenes', id) === 'active') afterWriting(`scene ${id}`, () => visibility.indexTexts(id));
 
   const notes = idsOf(changed('notes'));
   for (const id of notes) {
-    if (stateOf('notes', id) === 'active') mentions.syncForNote(db, id);
-    else mentions.removeMentionsForSource(db, id);
+    if (stateOf('notes', id) === 'active') mentions.syncForNote(id);
+    else mentions.removeMentionsForSource(id);
   }
-  search.syncNotes(db, notes);
+  search.syncNotes(notes);
 
   // A deleted value is no longer in its table, so the id of its entry is taken from the change.
   const entriesOfValues = changed('lore_entries_to_lore_fields').flatMap(({ key, before, after }) => {
@@ -54,13 +51,12 @@ export function indexRestored(
       .pluck();
     return (entry.get(...JSON.parse(key)) ?? before?.lore_entry_id ?? after?.lore_entry_id ?? []) as string;
   });
-  search.syncLoreEntries(db, [...idsOf(changed('lore_entries')), ...entriesOfValues]);
-  search.syncLoreEntriesByFieldIds(db, idsOf(changed('lore_fields')));
+  search.syncLoreEntries([...idsOf(changed('lore_entries')), ...entriesOfValues]);
+  search.syncLoreEntriesByFieldIds(idsOf(changed('lore_fields')));
   for (const id of idsOf(changed('lore_entries', 'state')))
     if (stateOf('lore_entries', id) === 'active') showLinks(db, { entryId: id });
   for (const id of idsOf(changed('lore_entries', 'description'))) {
-    if (stateOf('lore_entries', id))
-      afterWriting(`description ${id}`, () => mentions.syncForLoreEntry(db, id));
-    else mentions.removeMentionsForSource(db, id);
+    if (stateOf('lore_entries', id)) afterWriting(`description ${id}`, () => mentions.syncForLoreEntry(id));
+    else mentions.removeMentionsForSource(id);
   }
 }

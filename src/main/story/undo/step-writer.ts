@@ -167,8 +167,8 @@ export class StepWriter {
       .set({ content, updatedAt: dateOfChange(note) })
       .where(eq(notesTable.id, id))
       .run();
-    afterWriting(`mentions in note ${id}`, () => this.services.mentions.syncForNote(this.db, id));
-    this.services.entitySearchIndex.syncNotes(this.db, [id]);
+    afterWriting(`mentions in note ${id}`, () => this.services.mentions.syncForNote(id));
+    this.services.entitySearchIndex.syncNotes([id]);
   }
 }
 

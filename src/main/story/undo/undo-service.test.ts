@@ -441,7 +441,7 @@ test('the undo of an old rename restores a deleted label on all its scenes', asy
   story.labels.remove(labelId);
   const rename = story.undoHistory.list().find(({ actionType }) => actionType === 'label.update');
   await story.undoHistory.undo({ id: rename!.id });
-  expect(story.labels.buildSnapshot(handles.db, labelId)).toMatchObject({
+  expect(story.labels.buildSnapshot(labelId)).toMatchObject({
     label: 'Draft',
     sceneLinks: [{ sceneId: 'dawn' }, { sceneId: 'noon' }],
   });
