@@ -63,7 +63,7 @@ test('letters typed into a summary that is being written go nowhere, and into it
   await expect.poll(summary, patience).toBe(`${answer} Ann left.`);
 });
 
-test('a summary without an answer can be cancelled, or ended with its connection, and a rewriting that waits says so', async () => {
+test('a summary without an answer ends when it is cancelled, and with its connection or page; a rewriting that waits says so', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   const summarize = async () => {
     models.setting.fault = 'silent';
@@ -91,4 +91,8 @@ test('a summary without an answer can be cancelled, or ended with its connection
   await page.locator('::-p-text(no longer available)').wait();
   await page.waitForSelector('.scene-summary.locked', { hidden: true });
   await call('llmProviders.update', connection!.id, { enabled: true });
+
+  await summarize();
+  await page.evaluate(() => void setTimeout(() => location.reload()));
+  await expect.poll(() => models.answering.size, patience).toBe(0);
 });

@@ -17,11 +17,16 @@ export function registerAi(router: Router, { orchestrator }: Services): void {
   answerData(router, ai.estimateProseTokens, (request) => orchestrator.estimateProseTokens(request));
 
   const summaries = new Map<string | undefined, AbortController>();
-  answerData(router, ai.generateSceneSummary, (request) => {
+  router.answer(ai.generateSceneSummary, async (request, page) => {
     const controller = new AbortController();
+    const stopWatching = page.onLeft(() => controller.abort());
     summaries.set(request.jobId, controller);
-    const summary = orchestrator.generateSceneSummary(request, { abortSignal: controller.signal });
-    return summary.finally(() => summaries.delete(request.jobId));
+    try {
+      return { data: await orchestrator.generateSceneSummary(request, { abortSignal: controller.signal }) };
+    } finally {
+      stopWatching();
+      summaries.delete(request.jobId);
+    }
   });
   router.onMessage(ai.abortSceneSummary, ({ jobId }) => summaries.get(jobId)?.abort());
 
