@@ -1,16 +1,28 @@
+import { join, resolve } from 'node:path';
 import * as channels from '#shared/channels/index';
 import type { Database } from '../storage/database';
 import { resolveUpdateFeed } from '../storage/environment';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { LanguageAssetService } from '../textcheck/language-assets';
 import { LanguageFeed } from '../textcheck/language-feed';
+import { TextCheckWorkerPool } from '../textcheck/pool';
 import { SpellcheckService } from '../textcheck/spellcheck-service';
-import { setLanguageDataPaths, startTextChecks } from '../textcheck/start';
 import type { ProgramContext } from './services';
 import { TextRechecks } from './text-rechecks';
 
 /** The delay before the dictionaries are loaded, in milliseconds. Earlier, that would slow down the first screen. */
 const WARMUP_DELAY_MS = 2000;
+
+/** Sets the paths of the language data in the environment, which the workers inherit. */
+function setLanguageDataPaths(dataFolder: string, isScripted: boolean) {
+  const { env } = process;
+  const assetRoot =
+    env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT?.trim() ||
+    (isScripted ? resolve('.data', 'grammar') : join(dataFolder, 'grammar'));
+  env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT = assetRoot;
+  env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH =
+    env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim() || join(assetRoot, 'en', 'en.sqlite');
+}
 
 /** The services for writing checks. */
 export function buildTextChecks(
@@ -19,10 +31,19 @@ export function buildTextChecks(
   { dataFolder, broadcast, isScripted, isQuitting, onWillQuit }: ProgramContext,
 ) {
   setLanguageDataPaths(dataFolder, isScripted);
-  const { runTextCheck, resetTextCheckCaches, dispose } = startTextChecks({ isScripted });
-  onWillQuit(dispose);
+  const pool = new TextCheckWorkerPool({
+    workerPath: TextCheckWorkerPool.defaultWorkerPath(),
+    size: isScripted ? 1 : undefined,
+  });
+  onWillQuit(() => pool.dispose());
+  /** Must be called after language data was installed or removed. */
+  const resetTextCheckCaches = async () => {
+    // If no worker can start, the checks run in this process.
+    await (await import('../textcheck/runner')).resetRunnerCaches();
+    await pool.resetCaches();
+  };
   const spellcheck = new SpellcheckService(db, ignoredGrammar, {
-    runTextCheck,
+    runTextCheck: (input, options) => pool.runTextCheck(input, options),
     onAsyncSceneRefresh: (result) => broadcast(channels.textCheck.onUpdated, result),
   });
   if (!isScripted) {

@@ -35,7 +35,6 @@ describe('worker pool', () => {
       workerPath: path,
       size,
       idleTimes,
-      runInProcess: async ({ text }) => ({ text }) as never,
     });
   };
   const run = async (text: string, urgent = false) =>
@@ -113,7 +112,7 @@ describe('worker pool', () => {
   it('checks in this process when no worker can start', async () => {
     open(2, join(folder, 'missing.mjs'));
     const reset = pool.resetCaches();
-    expect(await run('still checked')).toEqual({ text: 'still checked' });
+    expect(await run('Teh end.')).toMatchObject({ words: { teh: { word: 'Teh' } } });
     await reset;
     await pool.warmup('en-US', 'picky');
   });

@@ -29,8 +29,6 @@ export interface PoolOptions {
   workerPath: string;
   size?: number;
   idleTimes?: typeof IDLE_TIMEOUTS_MS;
-  /** Runs a check in this process. Used when no worker can start. */
-  runInProcess?: (input: TextCheckRunInput) => Promise<TextCheckRunOutput>;
 }
 
 type Request = TextCheckWorkerRequest extends infer R
@@ -224,15 +222,17 @@ export class TextCheckWorkerPool {
       this.queue.splice(this.queue.indexOf(task), 1);
       task.resolve();
     }
-    if (this.size === 0) log.warn('No text check worker can start; checks run in the main process');
+    if (this.size === 0)
+      log.warn('Failed to initialize text check worker pool; falling back to inline checks');
   }
 
-  private runQueueInProcess() {
-    const { runInProcess } = this.options;
-    for (const { request, resolve, reject } of this.queue.splice(0)) {
-      if (request.type !== 'runTextCheck') resolve();
-      else if (runInProcess) runInProcess(request.input).then(resolve, reject);
-      else reject(new Error('No text check worker can start'));
+  /** Used when no worker can start. The checks are only loaded here then. */
+  private async runQueueInProcess() {
+    const tasks = this.queue.splice(0);
+    const { runTextCheck } = await import('./runner');
+    for (const { request, resolve, reject } of tasks) {
+      if (request.type === 'runTextCheck') runTextCheck(request.input).then(resolve, reject);
+      else resolve();
     }
   }
 }
