@@ -7,6 +7,7 @@ import { untilCalm } from '../support/inspect-page';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
+  idOf,
   longNight,
   open,
   openNovel,
@@ -136,6 +137,37 @@ test('the line at the top stays there when the window is resized', async () => {
   expect((await showAt(1600)).text).toBe(before.text);
   await showAt(1300);
   await eventually(async () => expect(await topLine(page, sceneIds[0]!)).toEqual(before));
+});
+
+test('a link that names only a block leads to it, also before its text has been read', async () => {
+  const linesOf = (scene: number) => longNight.map((line) => `${scene}: ${line}`);
+  const texts = Array.from({ length: 9 }, (_, scene) => paragraphs(...linesOf(scene)));
+  const { novelId, sceneIds } = await writeNovel(program, ...texts);
+  const last = sceneIds[8]!;
+  await program.go(`/novels/${novelId}/manuscript/all?nodeId=${idOf(linesOf(8)[20]!, 20)}`);
+  await page.waitForSelector(textIn(last));
+  await eventually(async () => expect((await topLine(page, last)).text).toBe(linesOf(8)[19]));
+});
+
+test('the page stays with the text when another window moves its scene', async () => {
+  const { novelId, sceneIds } = await openNovel(...Array(4).fill(paragraphs(...longNight)));
+  const [first, second, third, last] = sceneIds as [string, string, string, string];
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const chapterId = acts[0]!.chapters![0]!.id;
+  const { data: other } = (await call('chapters.create', { actId: acts[0]!.id })) as { data: Chapter };
+  await putCaretAfter(page, third, 'Line 20');
+  await page.keyboard.type(' here');
+  await untilCalm(page);
+  const { text } = await topLine(page, third);
+  const moved = { fromChapterId: chapterId, toChapterId: other.id, toOrder: [third] };
+  for (const move of [
+    () => call('scenes.reorder', { chapterId, sceneOrder: [third, last, first, second] }),
+    () => call('scenes.move', { sceneId: third, fromOrder: [last, first, second], ...moved }),
+  ]) {
+    await move();
+    await untilCalm(page);
+    await eventually(async () => expect((await topLine(page, third)).text).toBe(text));
+  }
 });
 
 test('a double click at the edge of the window selects a word without scrolling', async () => {

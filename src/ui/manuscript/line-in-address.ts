@@ -14,7 +14,7 @@ export const placeKey = (novelOrEntry: string) => `manuscript.place:${novelOrEnt
 export const placeInNovel = (novelId: string): Place => readStored('localStorage', placeKey(novelId), {});
 
 /** The space between the bars and a block that a link has opened, in pixels. */
-const spaceAbove = 40;
+export const spaceAbove = 40;
 
 /** The line that an address names. It is empty for the beginning of the novel, and for a part that was deleted. */
 export function lineInAddress(

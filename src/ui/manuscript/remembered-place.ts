@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLocation } from 'react-router';
+import type { DocumentNode } from '#shared/documents/index';
 import { useFormatSettings } from '../editor/format-settings';
 import { getTrackedCaret, onTrackedCaretChange } from '../editor/tracked-caret';
 import { isWritingInSight } from '../kit/bars/keep-focus';
@@ -9,8 +10,9 @@ import { readStored, writeStored } from '../kit/frame/stored-state';
 import { focusText, takeReturnMode } from '../kit/keys/focus-new-field';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { returnToPlace } from '../novel/keep-in-place';
+import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
-import { lineInAddress, type Place, placeInNovel, placeKey } from './line-in-address';
+import { lineInAddress, type Place, placeInNovel, placeKey, spaceAbove } from './line-in-address';
 import { useOutlineSidebar } from './outline-preference';
 import { enterScene } from './scene-caret';
 import {
@@ -52,6 +54,9 @@ export function useDestination(structure: NovelStructure): Destination {
   return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, left: left ?? undefined };
 }
 
+const hasBlock = (node: DocumentNode | null | undefined, id: string): boolean =>
+  node?.attrs?.id === id || Boolean(node?.content?.some((child) => hasBlock(child, id)));
+
 /** The part of the novel that an address shows. */
 const viewIn = (pathname: string) => /\/manuscript\/((act|chapter)\/[^/]+)/.exec(pathname)?.[1];
 
@@ -71,7 +76,8 @@ interface RememberedPlace {
  */
 export function useRememberedPlace({ structure, destination, isReady, mayBeSaved, text }: RememberedPlace) {
   const { id: novelId, structureMode } = structure;
-  const { key, pathname } = useLocation();
+  const { key, pathname, search } = useLocation();
+  const { texts } = useLatestNovel();
   const { registerSaveHandler } = useSavingRegister();
   const { settings } = useFormatSettings();
   const savesPlace = mayBeSaved && settings.rememberCursorPosition !== false;
@@ -83,11 +89,34 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: these change the layout of the whole text
   useLayoutEffect(keepCurrent, [structureMode, settings, isOutlineSidebarOpen]);
+  const partsInOrder = structure.acts.flatMap(({ id, chapters }) => [
+    id,
+    ...chapters.flatMap((chapter) => [chapter.id, ...chapter.scenes.map((scene) => scene.id)]),
+  ]);
+  const countBefore = useRef(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is a new one after each change of a part
+  useLayoutEffect(() => {
+    // The browser itself keeps the line when parts are added or deleted, but not when they change places.
+    if (partsInOrder.length === countBefore.current) keepCurrent();
+    countBefore.current = partsInOrder.length;
+  }, [partsInOrder.join()]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
   useLayoutEffect(() => {
     if (!isReady) return;
-    current.current = destination.line;
-    return openAt(destination.line);
+    const { line, left } = destination;
+    current.current = line;
+    const blockId = new URLSearchParams(search).get('nodeId');
+    if (blockId && !line.blockId && !left) {
+      // The address does not name the scene of the block. It is found when all texts have been read.
+      const scenes = scenesOf(structure);
+      const goToBlock = () => {
+        const sceneId = scenes.find(({ id }) => hasBlock(texts.stored(id), blockId))?.id;
+        if (sceneId) Object.assign(line, { sceneId, blockId, partId: undefined, offset: spaceAbove });
+        returnToPlace();
+      };
+      texts.read(scenes).then(goToBlock, () => {});
+    }
+    return openAt(line);
   }, [key, isReady]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
@@ -165,11 +194,14 @@ const isElsewhere = () =>
  * already doing something else. A caret outside of the screen is restored only if they came to write. Returns a
  * function that stops waiting for the text.
  */
-function resumeCaret(structure: NovelStructure, { sceneId: firstScene, chosenScene, left }: Destination) {
+function resumeCaret(
+  structure: NovelStructure,
+  { line, sceneId: firstScene, chosenScene, left }: Destination,
+) {
   const saved = left?.caret ?? placeInNovel(structure.id).caret;
-  // The scene with the caret may have been deleted since.
+  // The scene with the caret may have been deleted since. The writer goes on where the page stands then.
   const isThere = scenesOf(structure).some(({ id }) => id === saved?.sceneId);
-  const last = isThere ? saved! : { sceneId: firstScene };
+  const last = isThere ? saved! : { ...line, sceneId: firstScene };
   const sceneId = chosenScene || last.sceneId;
   let end = () => {};
   const resume = (editor: Editor) => {
