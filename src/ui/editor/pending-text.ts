@@ -77,7 +77,7 @@ export function beginText(tr: Transform, passage: DocumentRange, callId: string,
 
 /**
  * The place of a text, from its first word to its last or into the second half of the block that it has cut. With
- * `borders`, it is all that the original takes again.
+ * `borders`, it is all that the original takes again. Marks and ids show it, because an undo can bring them back.
  */
 function placeOf(doc: Node, callId: string, borders = { before: 0, behind: 0 }): DocumentRange | undefined {
   const words = wordsOf(doc, callId);
@@ -103,6 +103,8 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const changedAt = text.written.content.findDiffStart(written.content);
   const end = wordsOf(tr.doc, callId)?.to;
   if (changedAt === null || end === undefined) return text;
+  if (changedAt === 0 && !isChanged(tr.doc, text))
+    return beginText(tr, restoreOriginal(tr, text)!, callId, written);
   const writtenEnd = Selection.atEnd(text.written).to;
   const changed = Math.max(writtenEnd - changedAt, 0);
   const wordsBefore = (doc: Node, position: number) => doc.textBetween(position - changed, position, '\n');
@@ -114,9 +116,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const put = (goesOn: boolean) =>
     replacePassage(tr.doc, { from: end - replaced, to }, rest, callId, [goesOn]);
   const step = (put(true) ?? put(false))!;
-  if ((changedAt === 0 || step.to > to) && !isChanged(tr.doc, text))
-    return beginText(tr, restoreOriginal(tr, text)!, callId, written);
-  const sizeBehind = tr.doc.content.size - Math.max(to, step.to);
+  const sizeBehind = tr.doc.content.size - to;
   tr.step(step);
   const behind = tr.doc.content.size - sizeBehind - placeOf(tr.doc, callId)!.to;
   return { ...text, written, borders: isRewriting(text) ? { ...borders, behind } : borders };

@@ -42,12 +42,15 @@ export function replacePassage(
   const shared = doc.resolve(from).sharedDepth(to);
   const depths = Array.from({ length: shared + 1 }, (_, index) => shared - index);
   const possible = starts.flatMap((goesOn) => depths.flatMap((depth) => putAt(depth, goesOn)));
-  // A list item whose first line was in the passage should not be left without one.
+  // The first way is taken, unless it leaves an empty line where a list item has lost its own, and another does not.
   const best = possible.find(({ step, changed }) => !hasEmptyLine(changed, step)) ?? possible[0];
   return best && withoutSameEnds(doc, best.changed, best.step);
 }
 
-/** Leaves the ends of the last blocks in place if they stay alike. A caret there then stays behind the text. */
+/**
+ * Leaves out the ends of the last blocks if they stay alike. A caret there then stays in its line, and so does the place
+ * of a step that the writer can undo.
+ */
 function withoutSameEnds(doc: Node, changed: Node, { from, to, slice }: ReplaceStep): ReplaceStep {
   let [end, newEnd] = [to, from + slice.size];
   const isSame = () => {
