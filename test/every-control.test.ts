@@ -33,12 +33,7 @@ afterAll(async () => {
   rmSync(dataDir, { recursive: true, force: true });
 });
 
-/** Without `PAGE`, the manuscript is left out: an undo after a beat's "400 words" does nothing there, and takes a minute. */
-const chosen = pages.filter((path) =>
-  path.includes(process.env.PAGE ?? (path.startsWith('manuscript') ? '-' : '')),
-);
-
-test.each(chosen)(
+test.each(pages.filter((path) => path.includes(process.env.PAGE ?? '')))(
   'undo and redo follow the controls of %s',
   { timeout: 60_000 + presses * 15_000 },
   async (path) => {

@@ -1,8 +1,11 @@
 import type { Page } from 'puppeteer-core';
 
-/** Controls that lead elsewhere, change the look of the page, or are about other things than the story. */
+/**
+ * Controls that lead elsewhere, change the look of the page, or are about other things than the story. A custom value of a
+ * beat is typed into a plain field, which undoes its own letters and then holds an empty text.
+ */
 const others =
-  /Undo|Redo|history|Close|Skip|Open|Switch|Edit|Back|theme|unavailable|ettings|sidebar|floater|view:|Format$|Search|Chat|Copy|Manage|Checks|providers|Update|^(The Weir|Meta|Writing|Spellcheck|Labels|Export)/;
+  /Undo|Redo|history|Close|Skip|Open|Switch|Edit|Back|theme|unavailable|ettings|sidebar|floater|view:|Format$|Search|Chat|Copy|Manage|custom value$|Checks|providers|Update|^(The Weir|Meta|Writing|Spellcheck|Labels|Export)/;
 
 /** The names of all controls with which the writer can change the story, on the page and in open menus and dialogs. */
 export const listControls = async (page: Page) =>
