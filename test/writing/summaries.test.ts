@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { ai } from '#shared/channels/index';
 import type { ProviderConnection } from '#shared/records/models';
 import type { Scene } from '#shared/records/structure';
+import type { UndoHistoryEntry } from '#shared/records/undo';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred } from '../support/waiting';
 import {
@@ -27,6 +28,12 @@ import {
 } from './scene';
 
 startOnce();
+
+const summarizeScene = async () => {
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
+  await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
+};
 
 test('letters typed into a summary that is being written go nowhere, and into it when it is complete', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('first'));
@@ -63,14 +70,25 @@ test('letters typed into a summary that is being written go nowhere, and into it
   await expect.poll(summary, patience).toBe(`${answer} Ann left.`);
 });
 
+test('a scene that is deleted while its summary is written gets none, and the deletion is the next step to undo', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  Object.assign(models.setting, quickly, { pace: 200 });
+  await summarizeScene();
+  await expect.poll(() => models.answering.size, patience).toBe(1);
+  await call('scenes.delete', scene);
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-ai-job-status=completed]:first-child').wait();
+  await page.keyboard.press('Escape');
+  const [step] = await call<UndoHistoryEntry[]>('undoHistory.list', { status: 'undo', limit: 1 });
+  expect(step!.actionType).toBe('scene.delete');
+});
+
 test('a summary without an answer ends when it is cancelled, and with its connection or page; a rewriting that waits says so', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   const summarize = async () => {
     models.setting.fault = 'silent';
     const before = models.answering.size;
-    await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
-    await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
-    await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
+    await summarizeScene();
     await expect.poll(() => models.answering.size, patience).toBeGreaterThan(before);
     models.setting.fault = null;
   };
