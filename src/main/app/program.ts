@@ -112,7 +112,7 @@ export class Program {
           // A database that could not be opened needs no closing.
         },
       );
-    const { db, sqlite } = await databaseOpening;
+    const { db } = await databaseOpening;
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
     const unsentSaves = serveUnsentRequests(this.router);
@@ -122,7 +122,6 @@ export class Program {
     serveUpdates(this.router, updates);
     const composed = composeServices({
       db,
-      sqlite,
       router: this.router,
       desktop: this.desktop,
       windows: this.windows,

@@ -1,4 +1,3 @@
-import type Sqlite from 'better-sqlite3';
 import { type Desktop, programVersion } from '#host';
 import * as channels from '#shared/channels/index';
 import { watchRecords } from '../records/watch-records';
@@ -25,7 +24,6 @@ import type { ProgramWindows } from './windows';
 /** The parts of the running program that its services need. */
 export interface ProgramContext {
   db: Database;
-  sqlite: Sqlite.Database;
   router: Router;
   desktop: Desktop;
   windows: ProgramWindows;
@@ -86,7 +84,7 @@ function buildServices(context: ProgramContext) {
   const tools = buildChatTools(context.db, story);
   const storyChangeEvents = new StoryChangeEvents({ ...context, ...textChecks });
   const chat = buildChat(context, { ...story, ...models, ...tools });
-  watchRecords(context.sqlite, (changes) => {
+  watchRecords(context.db.$client, (changes) => {
     storyChangeEvents.handleChanges(changes);
     broadcastModelChanges(changes, context.broadcast, chat.chatSelection);
   });

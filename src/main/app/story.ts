@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { currentRequest, programFolder } from '#host';
 import { PromptsModel } from '../prompts/prompts';
-import type { DatabaseHandles } from '../storage/database';
+import type { Database } from '../storage/database';
 import { ActsModel } from '../story/acts';
 import { ChaptersModel } from '../story/chapters';
 import { NovelExportService } from '../story/export/novel-export';
@@ -36,7 +36,7 @@ import { UndoHistoryService } from '../story/undo/undo-service';
 import { NovelViewPositionsModel } from '../story/view-positions';
 
 /** All services for the story. */
-export function buildStory({ db, sqlite }: DatabaseHandles) {
+export function buildStory({ db }: { db: Database }) {
   const novelSearchIndex = new NovelSearchIndexService(db);
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
@@ -68,7 +68,7 @@ export function buildStory({ db, sqlite }: DatabaseHandles) {
   return {
     novelSearchIndex,
     entitySearchIndex,
-    entitySearch: new EntitySearchService(sqlite),
+    entitySearch: new EntitySearchService(db),
     mentions,
     novels,
     series: new SeriesModel(db),

@@ -137,7 +137,7 @@ export class ChatService {
     const id = conversationId?.trim();
     if (!id) throw new Error('Missing conversation id.');
     if (this.turns.isGenerating(id)) throw new Error('Cannot clone a chat while it is generating.');
-    const copyId = this.db.transaction(() => copyConversation(this.db, id, chosen));
+    const copyId = this.db.transaction(() => copyConversation(this.db, this.options, id, chosen));
     const conversation = this.findConversation(copyId);
     // The writer may rename or delete the copy while its messages are indexed, so the pages are told about it before.
     this.options.onConversationUpdated(conversation);

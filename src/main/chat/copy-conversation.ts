@@ -14,7 +14,7 @@ import {
   isCharacterConversation,
   validateCharacterConversationTarget,
 } from './character-chats';
-import { buildChatStores } from './stores';
+import type { ChatStores } from './stores';
 
 /** The number of rows per insert statement. */
 const BATCH_SIZE = 100;
@@ -22,6 +22,7 @@ const BATCH_SIZE = 100;
 /** Copies a chat with its branches, messages, attachments and tool invocations. Returns the id of the copy. */
 export function copyConversation(
   db: Database,
+  stores: ChatStores,
   conversationId: string,
   { id: copyId = generateUniqueString(), title: chosenTitle }: { id?: string; title?: string } = {},
 ): string {
@@ -31,7 +32,6 @@ export function copyConversation(
     .where(eq(conversationsTable.id, conversationId))
     .get();
   if (!conversation) throw new Error('Chat conversation not found.');
-  const stores = buildChatStores(db);
   const branches = stores.branchesModel.list({ conversationId }).data;
   const messages = stores.messagesModel.list({ conversationId }).data;
   const ofMessages = { messageId: messages.map(({ id }) => id) };

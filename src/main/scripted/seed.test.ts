@@ -99,7 +99,7 @@ test('the fixtures can be searched', () => {
   const index = new EntitySearchIndexService(handles.db);
   expect(seedGlobalSearchFixtures(handles.db, index, {})).toEqual({ success: false });
   const { data } = seedGlobalSearchFixtures(handles.db, index, { novelId });
-  const found = new EntitySearchService(handles.sqlite).search({
+  const found = new EntitySearchService(handles.db).search({
     novelId,
     query: 'lantern moss',
     mode: 'exact_phrase',

@@ -28,7 +28,7 @@ beforeEach(() => {
   db = handles.db;
   insertSmallNovel(db);
   index = new EntitySearchIndexService(db);
-  service = new EntitySearchService(handles.sqlite);
+  service = new EntitySearchService(handles.db);
 });
 
 const at = (day: number) => ({

@@ -1,4 +1,3 @@
-import type { Database as Sqlite } from 'better-sqlite3';
 import { plainApostrophes } from '#shared/apostrophes';
 import {
   type ChatSearchHit,
@@ -10,6 +9,7 @@ import {
   type NoteSearchHit,
 } from '#shared/records/search';
 import { collapseWhitespace } from '#shared/text-occurrences';
+import type { Database } from '../../storage/database';
 import { type Candidate, HitList, type HitSubject, scoreDocument } from './hits';
 import { analyzeSearchMatch, hasChangingEnd } from './matching';
 
@@ -46,7 +46,7 @@ interface Branch {
 
 /** Searches the notes and chats of a novel, and the lore entries of the novel and its series. */
 export class EntitySearchService {
-  constructor(private readonly sqlite: Sqlite) {}
+  constructor(private readonly db: Database) {}
 
   search(request: EntitySearchRequest): EntitySearchResult {
     const { novelId, entityTypes, sort, chatBranchScope, ...options } = EntitySearchRequest.parse(request);
@@ -133,7 +133,7 @@ export class EntitySearchService {
   }
 
   private rows<Row>(query: string, ...values: string[]): Row[] {
-    return this.sqlite.prepare<string[], Row>(query).all(...values);
+    return this.db.$client.prepare<string[], Row>(query).all(...values);
   }
 }
 

@@ -73,7 +73,7 @@ test('changes recorded by an old version without their rows can still be undone'
       ('damaged', 'act', 'act', 'act.rename', 'undefined', '{"title":', '')`);
 
   applyMigrations(sqlite, migrations);
-  const { undoHistory, acts, scenes, notes, loreEntries } = buildStory({ db, sqlite });
+  const { undoHistory, acts, scenes, notes, loreEntries } = buildStory({ db });
   expect(undoHistory.list().map(({ actionType }) => actionType)).toEqual(
     steps.map(([, , actionType]) => actionType).reverse(),
   );
