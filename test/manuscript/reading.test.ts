@@ -388,6 +388,30 @@ test('without a match further down, find begins in the scene being read, even wh
   await page.keyboard.press('Escape');
 });
 
+test('going back ends a search, and the search has moved neither the place that was left nor the caret', async () => {
+  const { novelId, sceneIds } = await openNovel(...Array(3).fill(paragraphs(...longNight)));
+  const [first, second, third] = sceneIds as [string, string, string];
+  const writeIn = async (sceneId: string, text: string, start = text) => {
+    await page.waitForSelector(`${textIn(sceneId)}:focus`);
+    await page.keyboard.type(text);
+    await eventually(async () => expect(await shown(page, sceneId)).toMatch(new RegExp(`^${start}`)));
+  };
+  await program.go(`/novels/${novelId}/manuscript/all/${first}`);
+  await writeIn(first, 'Low. ');
+  await program.go(`/novels/${novelId}/manuscript/all/${second}`);
+  await writeIn(second, 'High. ');
+  await pressWithControl(page, 'f');
+  await page.keyboard.type('Line 39');
+  await page.waitForSelector(`${textIn(second)} .search-match-active`);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${textIn(third)} .search-match-active`);
+  await page.mouse.click(700, 400, { button: 'back' });
+  await writeIn(first, 'Fog. ', 'Low. Fog. ');
+  await page.mouse.click(700, 400, { button: 'forward' });
+  await page.waitForSelector(`${textIn(second)}:focus`);
+  expect((await topLine(page, second)).text).toBe(`High. ${longNight[0]}`);
+});
+
 test('find scrolls to matches in folded sections and distant summaries, and Escape scrolls back', async () => {
   const section = { type: 'collapsible', attrs: { id: 'section', collapsed: true } };
   const folded = { ...section, content: paragraphs('The keeper sleeps.').content };

@@ -65,7 +65,7 @@ interface RememberedPlace {
   destination: Destination;
   /** Whether the page can scroll to its destination. */
   isReady: boolean;
-  /** Whether places are stored for the next start. It is false while the writer steps through search matches. */
+  /** Whether places are saved. It is false while the writer only steps through search matches. */
   mayBeSaved: boolean;
   text: RefObject<HTMLElement | null>;
 }
@@ -140,6 +140,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
       timer = undefined;
       // In another layout, the page has not returned to its line yet.
       if (sizeOfText() === size) current.current = findLine();
+      if (!mayBeSaved) return;
       const line = current.current;
       const caret = getTrackedCaret();
       const place: Place = {
@@ -183,7 +184,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
       // The writer may leave right after scrolling. The text is still on the page.
       save();
     };
-  }, [savesPlace, isReady, key, novelId, registerSaveHandler]);
+  }, [mayBeSaved, savesPlace, isReady, key, novelId, registerSaveHandler]);
 }
 
 const isElsewhere = () =>

@@ -10,6 +10,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import { useLocation } from 'react-router';
 import { useFindShortcut } from '../../kit/find/find-scopes';
 import { NovelSearch } from './novel-search';
 import { searchable, type TextKind } from './searched-text';
@@ -29,6 +30,11 @@ export function NovelSearchProvider(props: NovelSearchProviderProps) {
   const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange(!isBrowsing)));
   const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
+  const { key } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a search belongs to the place at which it was opened
+  useLayoutEffect(() => {
+    if (search.state.isOpen) search.closeSearch();
+  }, [key]);
   /** Closes the search on Escape even if the writer is already typing in the text. */
   const closeFromText = (event: KeyboardEvent) => {
     // An open slash menu in the text takes the key.
