@@ -57,16 +57,8 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
       if (!isFollowed(settings, applied)) return;
-      const { label } = findScene(sceneId);
-      void enqueue({
-        jobId: crypto.randomUUID(),
-        novelId,
-        sceneId,
-        label,
-        undoGroupId,
-        appliedProse,
-        settings,
-      });
+      const job = { jobId: crypto.randomUUID(), novelId, sceneId, undoGroupId, appliedProse, settings };
+      void enqueue({ ...job, label: findScene(sceneId).label });
     } catch (error) {
       notify(messageOf(error) || text('queueError'), { type: 'error' });
     }
@@ -116,12 +108,12 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       open
       autoHideDuration={hasFailed ? null : 6000}
       onClose={(_, reason) => reason !== 'clickaway' && close()}
-      // Stays over the sidebar, since a failure is shown until the writer closes it, and above the place of other notices.
-      sx={{ maxWidth: 400, mb: 7 }}
+      // The margin is the place of other notices, which may come while this one is open.
+      sx={{ mb: 7 }}
     >
-      {/* The paper is needed because an alert is transparent. */}
-      <Paper elevation={6}>
-        <Alert severity={hasFailed ? 'error' : 'success'} action={buttons} sx={{ flexWrap: 'nowrap' }}>
+      {/* The paper is needed because an alert is transparent. Its width is that of the sidebar, so that no text is covered. */}
+      <Paper elevation={6} sx={{ width: 400 }}>
+        <Alert severity={hasFailed ? 'error' : 'success'} action={buttons}>
           {hasFailed ? text('failure', { message: failure }) : text('success')}
         </Alert>
       </Paper>
