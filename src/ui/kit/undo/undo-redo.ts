@@ -8,7 +8,7 @@ import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
 import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
-import { afterKeys, isComposing, nextTask } from '../keys/key-queue';
+import { afterKeys, isComposing, nextInput } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { readStoryAgain } from '../records/refreshers';
 import { isSendingEdit } from '../saving/autosave';
@@ -274,7 +274,7 @@ export class UndoRedo {
    * Whether to open the menu. A writer who has continued does not want it. An Enter outside of a text may be for it.
    */
   private isMenuWanted(): boolean {
-    const next = nextTask();
+    const next = nextInput();
     return !next || (next.key?.key === 'Enter' && !isText(next.key.target as Element));
   }
 
