@@ -34,7 +34,7 @@ function nameControls(): string[] {
     delete element.dataset.control;
     const isField = element.matches('[contenteditable], input, textarea');
     const ownText = isField ? element.placeholder : element.textContent;
-    const label = element.ariaLabel || element.labels?.[0]?.textContent || ownText || element.dataset.tooltip;
+    const label = element.ariaLabel || element.labels?.[0]?.textContent || ownText;
     const isUsable =
       element.checkVisibility() && !element.matches(':disabled, [aria-disabled=true], [readonly]');
     // Dates and numbers of words change.

@@ -2,7 +2,7 @@ import History from '@mui/icons-material/History';
 import Search from '@mui/icons-material/Search';
 import TextFormat from '@mui/icons-material/TextFormat';
 import ViewSidebar from '@mui/icons-material/ViewSidebarOutlined';
-import { Box, Paper, ToggleButton, Typography } from '@mui/material';
+import { Box, Paper, ToggleButton, Tooltip, Typography } from '@mui/material';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { Link } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
@@ -179,10 +179,13 @@ function Words() {
 function FormatButton() {
   const translate = useTexts();
   const popover = useMenu();
-  const label = translate('editor.novelEditor.appBar.format_title');
   return (
     <>
-      <RoundButton data-tooltip={label} aria-label={label} {...popover.button} aria-haspopup="dialog">
+      <RoundButton
+        label={translate('editor.novelEditor.appBar.format_title')}
+        {...popover.button}
+        aria-haspopup="dialog"
+      >
         <TextFormat fontSize="small" />
       </RoundButton>
       <FormatSettingsPopover {...popover.props} />
@@ -193,11 +196,9 @@ function FormatButton() {
 function SearchButton() {
   const translate = useTexts();
   const { openSearch } = useOptionalNovelSearch()!;
-  const label = translate('editor.novelEditor.appBar.search.open_title');
   return (
     <RoundButton
-      data-tooltip={label}
-      aria-label={label}
+      label={translate('editor.novelEditor.appBar.search.open_title')}
       data-testid="novel-search-toggle"
       onClick={openSearch}
     >
@@ -208,10 +209,9 @@ function SearchButton() {
 
 function RevisionsButton() {
   const translate = useTexts();
-  const label = translate('editor.novelEditor.appBar.revisions');
   const link = { component: Link, to: `/novels/${useOpenNovelId()}/revisions` };
   return (
-    <RoundButton data-tooltip={label} aria-label={label} {...link}>
+    <RoundButton label={translate('editor.novelEditor.appBar.revisions')} {...link}>
       <History fontSize="small" />
     </RoundButton>
   );
@@ -222,16 +222,17 @@ function OutlineToggle() {
   const { isOutlineSidebarOpen: isOpen, setIsOutlineSidebarOpen } = useOutlineSidebar();
   const label = translate(`editor.novelEditor.appBar.outline${isOpen ? 'Hide' : 'Show'}_action_command`);
   return (
-    <ToggleButton
-      data-tooltip={label}
-      value="outline"
-      selected={isOpen}
-      aria-label={label}
-      data-testid="outline-toggle"
-      onChange={() => setIsOutlineSidebarOpen(!isOpen)}
-      sx={{ width: 40, height: 40, borderRadius: 2 }}
-    >
-      <ViewSidebar fontSize="small" />
-    </ToggleButton>
+    <Tooltip title={label}>
+      <ToggleButton
+        value="outline"
+        selected={isOpen}
+        aria-label={label}
+        data-testid="outline-toggle"
+        onChange={() => setIsOutlineSidebarOpen(!isOpen)}
+        sx={{ width: 40, height: 40, borderRadius: 2 }}
+      >
+        <ViewSidebar fontSize="small" />
+      </ToggleButton>
+    </Tooltip>
   );
 }

@@ -1,4 +1,4 @@
-import { Box, ButtonBase } from '@mui/material';
+import { Box, ButtonBase, Tooltip } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
 import { useTexts } from '../i18n/use-texts';
 import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
@@ -15,20 +15,21 @@ export function AiStatusButton({ jobs, onClick }: { jobs: IndicatedJob[]; onClic
   const label = indicatorLabel(translate, state);
   if (!providers && !error && state.name !== 'busy') return null;
   return (
-    <ButtonBase
-      data-tooltip={label}
-      aria-label={label}
-      data-testid="app-state-indicator"
-      data-saving-status={globalStatus}
-      onClick={onClick}
-      sx={pill}
-    >
-      <Box sx={{ ...dot, ...dotLooks[state.name] }} />
-      <Box component="span" sx={textStyle}>
-        {label}
-      </Box>
-      {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
-    </ButtonBase>
+    <Tooltip title={label}>
+      <ButtonBase
+        aria-label={label}
+        data-testid="app-state-indicator"
+        data-saving-status={globalStatus}
+        onClick={onClick}
+        sx={pill}
+      >
+        <Box sx={{ ...dot, ...dotLooks[state.name] }} />
+        <Box component="span" sx={textStyle}>
+          {label}
+        </Box>
+        {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
+      </ButtonBase>
+    </Tooltip>
   );
 }
 

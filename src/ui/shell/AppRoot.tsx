@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { NotFound, Resource } from 'react-admin';
-import { Navigate, Route, UNSAFE_RouteContext as RouteContext, Routes, useLocation } from 'react-router';
+import { Navigate, Route, Routes, useLocation } from 'react-router';
 import { bridge } from '../kit/bridge';
 import { loadAllParts, part } from '../kit/frame/lazy-parts';
 import { PageProviders, queryClient } from '../kit/frame/PageProviders';
@@ -13,7 +13,6 @@ import { useF6Navigation } from './bars/f6-navigation';
 import { useCloseMenusOnNavigation } from './close-menus-on-navigation';
 import { LayoutChooser } from './LayoutChooser';
 import { MainLayout } from './MainLayout';
-import { Tooltips } from './Tooltips';
 import { UpdateStatusProvider } from './updates/UpdateStatusProvider';
 
 /**
@@ -39,7 +38,7 @@ const TIME_FOR_FIRST_SCREEN = 1000;
 export function AppRoot() {
   const { pathname } = useLocation();
   if (pathname.startsWith('/floaters-overlay')) return <FloatersOverlay />;
-  return pages;
+  return <Pages />;
 }
 
 function Pages() {
@@ -50,7 +49,6 @@ function Pages() {
         <PageProviders>
           <NoticeProvider>
             <Screens />
-            <Tooltips />
             {isFirstScreenUp && <UpdateNotice />}
             {pageExtras.map((Extra, index) => (
               <Extra key={index} />
@@ -74,16 +72,6 @@ function useFirstScreenTime() {
   }, []);
   return isOver;
 }
-
-/** An empty route context for the pages. The router's own context changes, and renders them, at every navigation. */
-const top = { outlet: null, matches: [], isDataRoute: false };
-
-/** A constant element. After a navigation, React renders only those of its components that use the location. */
-const pages = (
-  <RouteContext value={top}>
-    <Pages />
-  </RouteContext>
-);
 
 function Screens() {
   const { pathname } = useLocation();

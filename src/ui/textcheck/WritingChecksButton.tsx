@@ -35,12 +35,10 @@ export function WritingChecksButton() {
   const checks = useCheckSettings(useOpenNovelId());
   // The hook is here and not in the popover, so that a confirmed download goes on after the popover has closed.
   const locale = useLocaleChoice(checks);
-  const label = translate('editor.novelEditor.appBar.writingChecksQuickAccess');
   return (
     <>
       <RoundButton
-        data-tooltip={label}
-        aria-label={label}
+        label={translate('editor.novelEditor.appBar.writingChecksQuickAccess')}
         aria-haspopup="dialog"
         aria-expanded={Boolean(anchor)}
         data-testid="spellcheck-quick-access"

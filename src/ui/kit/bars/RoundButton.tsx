@@ -1,11 +1,13 @@
-import { IconButton } from '@mui/material';
-import { styled } from '@mui/material/styles';
+import { IconButton, type IconButtonProps, Tooltip } from '@mui/material';
 import { noDrag } from './WindowTitleBar';
 
-export const RoundButton = styled(IconButton)(({ theme }) => ({
-  ...noDrag,
-  width: 40,
-  height: 40,
-  color: theme.palette.text.primary,
-  border: `1px solid ${theme.palette.divider}`,
-}));
+/** A round button with an icon for the bars. Its tooltip shows its name. */
+export const RoundButton = ({ label, ...button }: IconButtonProps & { label: string }) => (
+  <Tooltip title={label}>
+    <IconButton
+      aria-label={label}
+      {...button}
+      sx={{ ...noDrag, width: 40, height: 40, color: 'text.primary', border: 1, borderColor: 'divider' }}
+    />
+  </Tooltip>
+);

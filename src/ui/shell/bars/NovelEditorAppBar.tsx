@@ -2,7 +2,7 @@ import Dashboard from '@mui/icons-material/Dashboard';
 import Edit from '@mui/icons-material/Edit';
 import Forum from '@mui/icons-material/Forum';
 import Settings from '@mui/icons-material/Settings';
-import { Box, Button, Fade, type Theme } from '@mui/material';
+import { Box, Button, Fade, type Theme, Tooltip } from '@mui/material';
 import { alpha } from '@mui/material/styles';
 import { visuallyHidden } from '@mui/utils';
 import { useMatch } from 'react-router';
@@ -86,7 +86,7 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const action = text(`${mode.name}Mode_action_command`);
   const Icon = mode.icon;
   return (
-    <span data-tooltip={isActive ? title : action}>
+    <Tooltip title={isActive ? title : action}>
       <Button
         {...link}
         disabled={!novelId}
@@ -107,7 +107,7 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
           {title}
         </Box>
       </Button>
-    </span>
+    </Tooltip>
   );
 }
 

@@ -128,11 +128,8 @@ function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'c
 function useUpdatedText() {
   const translate = useTexts();
   const [locale] = useLocaleState();
-  let format: Intl.DateTimeFormat | undefined;
   return (updatedAt: string) => {
-    // Creating the format takes some milliseconds, so it waits until a date is shown.
-    format ??= new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' });
-    const date = format.format(new Date(updatedAt));
+    const date = new Date(updatedAt).toLocaleDateString(locale, { dateStyle: 'medium' });
     return translate('system.novelQuickSwitcher.updated_novel', { date });
   };
 }

@@ -17,10 +17,9 @@ export function SavingIndicator() {
   const translate = useTexts();
   const { globalStatus, lastFailure } = useSavingStatus();
   const { icon: Icon, text, color } = looks[globalStatus];
-  const label = translate(text, { error: lastFailure });
   return (
-    <Box data-tooltip={label} role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
-      <Icon fontSize="small" titleAccess={label} />
+    <Box role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
+      <Icon fontSize="small" titleAccess={translate(text, { error: lastFailure })} />
     </Box>
   );
 }

@@ -26,7 +26,7 @@ export function SupportMenu({ tooltip, onOpenProviders, onOpenPromptCollection }
   const menu = useMenu();
   return (
     <>
-      <RoundButton data-tooltip={tooltip} aria-label={tooltip} {...menu.button}>
+      <RoundButton label={tooltip} {...menu.button}>
         <Settings fontSize="small" />
       </RoundButton>
       <Menu

@@ -14,9 +14,8 @@ export function useThemeToggle() {
 export function ThemeToggleButton() {
   const translate = useTexts();
   const { isDark, toggle } = useThemeToggle();
-  const name = translate('ra.action.toggle_theme_action_command');
   return (
-    <RoundButton data-tooltip={name} aria-label={name} onClick={toggle}>
+    <RoundButton label={translate('ra.action.toggle_theme_action_command')} onClick={toggle}>
       {isDark ? <DarkMode fontSize="small" /> : <LightMode fontSize="small" />}
     </RoundButton>
   );

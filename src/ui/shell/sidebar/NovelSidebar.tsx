@@ -1,5 +1,5 @@
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
-import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
+import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme, Tooltip } from '@mui/material';
 import { useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
@@ -84,16 +84,17 @@ function Header() {
           </Box>
         </>
       )}
-      <IconButton
-        data-tooltip={fold}
-        aria-label={fold}
-        aria-expanded={isSidebarOpen}
-        onMouseDown={keepFocus}
-        onClick={() => setIsSidebarOpen(!isSidebarOpen)}
-        sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
-      >
-        <ChevronLeft />
-      </IconButton>
+      <Tooltip title={fold}>
+        <IconButton
+          aria-label={fold}
+          aria-expanded={isSidebarOpen}
+          onMouseDown={keepFocus}
+          onClick={() => setIsSidebarOpen(!isSidebarOpen)}
+          sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
+        >
+          <ChevronLeft />
+        </IconButton>
+      </Tooltip>
     </Box>
   );
 }

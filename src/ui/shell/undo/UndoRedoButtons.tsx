@@ -1,7 +1,7 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
-import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
+import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/material';
 import { type UIEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
@@ -53,32 +53,35 @@ function HistoryControls({ direction }: { direction: Direction }) {
   const Arrow = direction === 'undo' ? Undo : Redo;
   return (
     <>
-      <span data-tooltip={text(`${direction}_action_command_undo_redo`)}>
+      <Tooltip title={text(`${direction}_action_command_undo_redo`)}>
+        <span>
+          <IconButton
+            ref={button}
+            aria-label={text(direction)}
+            aria-busy={isUnderWay}
+            disabled={!canStep}
+            // The focus must stay in the text, because it decides which step is undone.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={step}
+            sx={{ width: 36, height: 36 }}
+          >
+            {isUnderWay ? <CircularProgress size={18} /> : <Arrow fontSize="small" />}
+          </IconButton>
+        </span>
+      </Tooltip>
+      <Tooltip title={menuName}>
         <IconButton
-          ref={button}
-          aria-label={text(direction)}
-          aria-busy={isUnderWay}
-          disabled={!canStep}
-          // The focus must stay in the text, because it decides which step is undone.
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={step}
-          sx={{ width: 36, height: 36 }}
+          aria-label={menuName}
+          aria-haspopup="menu"
+          onClick={(event) => {
+            event.stopPropagation();
+            openMenu(event.currentTarget);
+          }}
+          sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
         >
-          {isUnderWay ? <CircularProgress size={18} /> : <Arrow fontSize="small" />}
+          <ArrowDropDown fontSize="small" />
         </IconButton>
-      </span>
-      <IconButton
-        data-tooltip={menuName}
-        aria-label={menuName}
-        aria-haspopup="menu"
-        onClick={(event) => {
-          event.stopPropagation();
-          openMenu(event.currentTarget);
-        }}
-        sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
-      >
-        <ArrowDropDown fontSize="small" />
-      </IconButton>
+      </Tooltip>
     </>
   );
 }
