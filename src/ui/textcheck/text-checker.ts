@@ -49,7 +49,6 @@ export const useHasCheckedText = (novelId: string) =>
 
 /** Checks a text whenever its writer pauses. Findings are moved along with the changes made during the check. */
 export class TextChecker {
-  private changedAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isChecking = false;
   /** True if another check was requested while one was running. */
@@ -81,9 +80,9 @@ export class TextChecker {
 
   /** Checks the text after the next pause in typing. */
   readonly checkSoon = () => {
-    this.changedAt = performance.now();
+    clearTimeout(this.timer);
     if (this.isChecking) this.isDue = true;
-    else this.timer ??= setTimeout(this.checkAfterPause, CHECK_DELAY_MS);
+    else this.timer = setTimeout(() => this.check(), CHECK_DELAY_MS);
   };
 
   /**
@@ -128,13 +127,6 @@ export class TextChecker {
       // New block ids are no change of the words.
       if (!change.getMeta(idTransaction)) this.checkSoon();
     }
-  };
-
-  /** Uses one timer for a stretch of typing, instead of a new one for every key. */
-  private readonly checkAfterPause = () => {
-    const timeLeft = this.changedAt + CHECK_DELAY_MS - performance.now();
-    this.timer = timeLeft > 0 ? setTimeout(this.checkAfterPause, timeLeft) : undefined;
-    if (!this.timer) void this.check();
   };
 
   private async check() {

@@ -1,5 +1,3 @@
-import createCache from '@emotion/cache';
-import { CacheProvider } from '@emotion/react';
 import { CssBaseline } from '@mui/material';
 import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect } from 'react';
@@ -20,25 +18,20 @@ export const queryClient = new QueryClient({
 // By default, a timer notifies components. A change of the page would end before the records that contain it appear.
 notifyManager.setScheduler(queueMicrotask);
 
-/** Styles without vendor prefixes, which the browser of the program never needs. */
-const styleCache = createCache({ key: 'css', stylisPlugins: [] });
-
 /** Provides the program's records, the language and the theme for every page. */
 export const PageProviders = ({ children }: { children: ReactNode }) => (
-  <CacheProvider value={styleCache}>
-    <AdminContext
-      dataProvider={dataProvider}
-      i18nProvider={texts}
-      store={pageStore}
-      queryClient={queryClient}
-      lightTheme={lightTheme}
-      darkTheme={darkTheme}
-    >
-      <CssBaseline enableColorScheme />
-      <SpokenLanguage />
-      {children}
-    </AdminContext>
-  </CacheProvider>
+  <AdminContext
+    dataProvider={dataProvider}
+    i18nProvider={texts}
+    store={pageStore}
+    queryClient={queryClient}
+    lightTheme={lightTheme}
+    darkTheme={darkTheme}
+  >
+    <CssBaseline enableColorScheme />
+    <SpokenLanguage />
+    {children}
+  </AdminContext>
 );
 
 /** Sets the language of the page, which screen readers need for the pronunciation. */

@@ -7,7 +7,10 @@ const loads = new Map<string, () => Promise<unknown>>();
 
 let firstPaint: Promise<void> | undefined;
 
-/** Waits for the first paint, which loading more code would delay. A hidden window never paints, hence the timeout. */
+/**
+ * Waits for the first paint. Loading more code before it would delay the first screen by a quarter of the start. A hidden
+ * window never paints, hence the timeout.
+ */
 function untilFirstPaint(): Promise<void> {
   firstPaint ??= new Promise((resolve) => {
     new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true });

@@ -24,12 +24,10 @@ test('a request contains only the id and the changed fields', async () => {
   expect(scenes.getOne).toHaveBeenCalledWith('gone');
 });
 
-test('several records are read and deleted with one request each', async () => {
+test('several records are read with one request each', async () => {
   expect(await dataProvider.getMany('scenes', { ids: ['S', 'gone', 'T'] })).toEqual({
     data: [{ id: 'S' }, { id: 'T' }],
   });
-  expect(await dataProvider.deleteMany('scenes', { ids: ['S', 'T'] })).toEqual({ data: ['S', 'T'] });
-  expect(scenes.delete.mock.calls).toEqual([['S'], ['T']]);
 });
 
 test('an error keeps the message of the program', async () => {

@@ -307,10 +307,7 @@ export class EditSaver<Value> {
     const { delay = 500 } = this.options;
     const now = performance.now();
     this.waitingSince ??= now;
-    const timeLeft = this.waitingSince + longestDelay - now;
-    // The save cannot be delayed any further, so the timer stays. A new timer for every key would slow down typing.
-    if (timeLeft <= delay && this.timer) return;
-    this.saveAfter(Math.min(delay, timeLeft));
+    this.saveAfter(Math.min(delay, this.waitingSince + longestDelay - now));
   }
 
   private saveAfter(milliseconds: number) {
