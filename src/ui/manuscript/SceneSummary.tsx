@@ -24,7 +24,7 @@ export function SceneSummary({ scene, sceneName }: SceneSummaryProps) {
   const work = useSummaryWork(scene.id);
   const container = useRef<HTMLDivElement>(null);
   const isRead = useIsBeingRead(container);
-  /** Whether the writer is in the summary. They stay there when a model begins to write it, and when it has finished. */
+  /** Whether the writer is in the summary. They stay there when a model begins to write it and when it is complete. */
   const hasFocus = container.current?.contains(document.activeElement) ?? false;
   useLayoutEffect(() => {
     if (work && hasFocus) container.current?.focus();

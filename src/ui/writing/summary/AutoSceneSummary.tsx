@@ -111,7 +111,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       // The margin is the place of other notices, which may come while this one is open.
       sx={{ mb: 7 }}
     >
-      {/* The paper is needed because an alert is transparent. Its width is that of the sidebar, so that no text is covered. */}
+      {/* An alert is transparent, so it needs a paper. This one is as wide as the sidebar, and covers no text. */}
       <Paper elevation={6} sx={{ width: 400 }}>
         <Alert severity={hasFailed ? 'error' : 'success'} action={buttons}>
           {hasFailed ? text('failure', { message: failure }) : text('success')}
