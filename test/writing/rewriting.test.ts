@@ -160,6 +160,22 @@ test('the selected passage is rewritten even if the writer clicks elsewhere whil
   expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept..|Morning came.');
 });
 
+test('a letter typed right after the request does not replace the passage, even if the page is drawn late', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  await selectCold(scene);
+  await page.locator('[aria-label="Rewrite selected text"]').click();
+  await page.waitForSelector('[role=menuitem]');
+  await page.evaluate(() => {
+    const draw = window.requestAnimationFrame;
+    window.requestAnimationFrame = (run) => window.setTimeout(() => draw(run), 300);
+    setTimeout(() => Object.assign(window, { requestAnimationFrame: draw }), 300);
+    document.querySelector<HTMLElement>('[role=menuitem]')!.click();
+  });
+  await page.keyboard.type('!');
+  await rewriteButton('Apply').wait();
+  expect(await shown(scene)).toBe('It was late The river rose.|Nobody slept.!.');
+});
+
 test('a writer who leaves before a rewrite has begun can ask for it again', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   const [isCalm, calmDown] = deferred();

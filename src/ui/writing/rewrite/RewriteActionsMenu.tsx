@@ -59,8 +59,8 @@ export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
           apply(chain) {
             if (!editor || !target) return chain;
             const request: RewriteRequest = { target, scope: 'selection', mode };
-            // The editor takes the focus in the next frame, and would take it from a dialog that is already open.
-            requestAnimationFrame(() => announce('tamberlyn:textEnhancementRequested', request));
+            // The rewriting begins before the next letter, which would replace the selected text.
+            queueMicrotask(() => announce('tamberlyn:textEnhancementRequested', request));
             return chain;
           },
         }))}

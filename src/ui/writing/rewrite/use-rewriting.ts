@@ -113,7 +113,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   usePageEvent('tamberlyn:textEnhancementRequested', (request) => {
     if (rewriteKey(request.target) !== key || !editor) return;
     const { mode } = request;
-    if (mode === 'custom' || mode === 'prompt') setRequest(request);
+    // The editor takes the focus in the next frame, and would take it from a dialog that is already open.
+    if (mode === 'custom' || mode === 'prompt') requestAnimationFrame(() => setRequest(request));
     else void start(request, text(`instructions.${modeTexts[mode]}_action_instruction`));
   });
 
