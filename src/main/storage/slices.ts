@@ -44,12 +44,15 @@ export function writeInSlices<Item>(
 }
 
 /** The follow-up work of the changes in `writeTogether`, by subject. Null outside of it. */
-let followUps: Map<string, () => void> | null = null;
+let followUps: Map<string, FollowUp> | null = null;
+
+/** Work that follows from a change. `isLater` says that there may have been other changes since. */
+type FollowUp = (options: { isLater: boolean }) => void;
 
 /** Runs follow-up work at once. Inside `writeTogether` it runs after the transaction, once for each subject. */
-export function afterWriting(subject: string, work: () => void): void {
+export function afterWriting(subject: string, work: FollowUp): void {
   if (followUps) followUps.set(subject, work);
-  else work();
+  else work({ isLater: false });
 }
 
 /**
@@ -57,7 +60,7 @@ export function afterWriting(subject: string, work: () => void): void {
  * promises that `write` has returned are done.
  */
 export async function writeTogether(db: Database, write: () => unknown[]): Promise<void> {
-  const remaining = new Map<string, () => void>();
+  const remaining = new Map<string, FollowUp>();
   let promises: unknown[];
   followUps = remaining;
   try {
@@ -66,9 +69,9 @@ export async function writeTogether(db: Database, write: () => unknown[]): Promi
     followUps = null;
   }
   await yieldToEventLoop();
-  const runFollowUp = ([subject, work]: [string, () => void]) => {
+  const runFollowUp = ([subject, work]: [string, FollowUp]) => {
     try {
-      db.transaction(work);
+      db.transaction(() => work({ isLater: true }));
     } catch (error) {
       logger.child('STORY').error(`The follow-up work for ${subject} has failed.`, error);
     }

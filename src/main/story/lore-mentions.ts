@@ -18,7 +18,7 @@ import { loreEntriesTable, loreMatchesTable, notesTable, unfinishedSearchesTable
 import { writeInSlices } from '../storage/slices';
 import { SourceMatches } from './lore-matches';
 import { type LoreOwner, loreFilterFor, matchesLoreFilter, novelsWithLoreOf } from './lore-owners';
-import { sceneTextReader } from './scene-text-reader';
+import { readSceneTexts } from './scene-texts';
 import { sceneIdsOfNovel } from './structure';
 
 const log = logger.child('LORE_MENTION_SERVICE');
@@ -61,14 +61,10 @@ export class LoreMentionService {
   private scheduledSearch: Promise<void> | undefined;
 
   private readonly matches: SourceMatches;
-  private readonly readScene;
-  private readonly namesState;
 
   constructor(private readonly db: Database) {
     this.matches = new SourceMatches(db);
-    this.readScene = sceneTextReader(db);
     watchNames(db, (owner) => this.searchFor(owner));
-    this.namesState = db.select({ state: sql<number>`state` }).from(sql`temp.lore_names`).prepare();
   }
 
   sync(input: LoreMentionSyncInput, leftOutEntryId?: string): void {
@@ -77,7 +73,7 @@ export class LoreMentionService {
   }
 
   /** `texts` are read from the database by default. */
-  syncForScene(sceneId: string, texts = this.readScene(sceneId)): void {
+  syncForScene(sceneId: string, texts = readSceneTexts(this.db, sceneId)): void {
     log.info(`Syncing mentions for scene ${sceneId}`);
     if (!texts) return;
     const source = { sourceId: sceneId, sceneId, novelId: texts.novelId };
@@ -184,9 +180,7 @@ export class LoreMentionService {
     if (!text) return [];
     const { entries, matcher, entriesByWord } = this.readNames(novelId);
     const leftOutEntry = entries.find(({ id }) => id === leftOut);
-    const lowered = plainApostrophes(text.toLowerCase());
-    if (!leftOutEntry || !namesOf(leftOutEntry).some((name) => lowered.includes(name.toLowerCase())))
-      return findMentions(text, matcher);
+    if (!leftOutEntry) return findMentions(text, matcher);
     // Leaving out an entry needs a new matcher. To keep it small, it gets only entries whose first word is in the text.
     const possible = new Set(['', ...wordsOf(text)].flatMap((word) => entriesByWord.get(word) ?? []));
     return findLoreMentions(
@@ -196,7 +190,7 @@ export class LoreMentionService {
   }
 
   private readNames(novelId: string): KnownNames {
-    const { state } = this.namesState.get()!;
+    const state = this.db.$client.prepare('select state from lore_names').pluck().get() as number;
     const cached = this.knownNames.get(novelId);
     if (cached?.state === state) return cached;
     const entries = this.db

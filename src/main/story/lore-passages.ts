@@ -6,7 +6,7 @@ import type { Database } from '../storage/database';
 import { loreEntriesTable, notesTable } from '../storage/schema';
 import { inSlices } from '../storage/slices';
 import type { LoreMatchesModel, StoredLoreMatch } from './lore-matches';
-import { sceneTextReader } from './scene-text-reader';
+import { readSceneTexts } from './scene-texts';
 
 /** The number of characters shown on each side of a mention. */
 const MARGIN = 120;
@@ -19,14 +19,10 @@ interface Source {
 
 /** Reads the mentions of a lore entry with the words around them. */
 export class LorePassages {
-  private readonly readScene;
-
   constructor(
     private readonly db: Database,
     private readonly matches: LoreMatchesModel,
-  ) {
-    this.readScene = sceneTextReader(db);
-  }
+  ) {}
 
   /** Sorted by source and position. Mentions in deleted texts are left out. */
   async read(loreEntryId: string): Promise<LorePassage[]> {
@@ -46,7 +42,7 @@ export class LorePassages {
 
   private sourceOf({ sourceType, sourceId }: StoredLoreMatch): Source | null {
     if (sourceType === 'manuscript' || sourceType === 'summary') {
-      const text = this.readScene(sourceId)?.[sourceType];
+      const text = readSceneTexts(this.db, sourceId)?.[sourceType];
       return text ? { text } : null;
     }
     if (sourceType === 'note') {

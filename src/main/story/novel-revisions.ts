@@ -24,7 +24,7 @@ import {
   sceneRevisionsTable,
   scenesTable,
 } from '../storage/schema';
-import { readSceneJson } from './scene-text-reader';
+import { readSceneJson } from './scene-texts';
 import { addRevision, newestRevision, revisionWithText } from './stored-revisions';
 
 const { id } = novelRevisionsTable;

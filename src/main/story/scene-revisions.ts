@@ -17,7 +17,7 @@ import {
 import { keptTextsTable, novelRevisionsTable, sceneRevisionsTable, scenesTable } from '../storage/schema';
 import type { NovelRevisionsModel } from './novel-revisions';
 import { sceneLevel } from './positions';
-import { readSceneJson } from './scene-text-reader';
+import { readSceneJson } from './scene-texts';
 import { addRevision, newestRevision, revisionWithOtherText, revisionWithText } from './stored-revisions';
 import { novelIdOf } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';

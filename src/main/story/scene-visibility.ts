@@ -9,7 +9,7 @@ import {
 } from '../storage/schema';
 import { afterWriting } from '../storage/slices';
 import type { LoreMentionService } from './lore-mentions';
-import { sceneTextReader } from './scene-text-reader';
+import { readSceneTexts } from './scene-texts';
 import type { NovelSearchIndexService } from './search/novel-index';
 import { showLinks } from './shown-links';
 
@@ -18,14 +18,10 @@ import { showLinks } from './shown-links';
  * time, so lists of mentions skip those in hidden scenes instead.
  */
 export class SceneVisibility {
-  private readonly readTexts;
-
   constructor(
     private readonly db: Database,
     private readonly services: { mentions: LoreMentionService; searchIndex: NovelSearchIndexService },
-  ) {
-    this.readTexts = sceneTextReader(db);
-  }
+  ) {}
 
   hide(sceneIds: string[], state: EntityState, now: string): void {
     if (sceneIds.length === 0) return;
@@ -53,9 +49,9 @@ export class SceneVisibility {
     for (const id of sceneIds) afterWriting(`scene ${id}`, () => this.indexTexts(id));
   }
 
-  /** Updates the mentions and search documents of a scene. */
-  indexTexts(sceneId: string): void {
-    const texts = this.readTexts(sceneId);
+  /** Updates the mentions and search documents of a scene. `written` is its text if it was just saved. */
+  indexTexts(sceneId: string, written?: unknown): void {
+    const texts = readSceneTexts(this.db, sceneId, written);
     this.services.mentions.syncForScene(sceneId, texts);
     this.services.searchIndex.syncSceneDocuments(sceneId, { texts });
   }

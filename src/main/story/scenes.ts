@@ -176,7 +176,8 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
       this.recordEdits(before, scene, grouped, __stepped);
-      afterWriting(`scene ${id}`, () => this.indexTexts(id));
+      // Later, the text may have changed again, so it is read from the database.
+      afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
       if (text) this.textKeeper.addToHistory(id, { ...sent, ...text }, options);
       return Scene.parse({ ...scene, ...(text ?? { content: this.find(id)?.content }) });
@@ -200,9 +201,9 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   }
 
   /** Updates mentions and search. A failure is only logged, so that the text is saved in any case. */
-  private indexTexts(id: string): void {
+  private indexTexts(id: string, written?: unknown): void {
     try {
-      this.db.transaction(() => this.services.visibility.indexTexts(id));
+      this.db.transaction(() => this.services.visibility.indexTexts(id, written));
     } catch (error) {
       log.error(`Mentions and search of scene ${id} do not follow its text.`, error);
     }

@@ -18,7 +18,7 @@ import {
   scenesTable,
 } from '../../storage/schema';
 import { writeInSlices } from '../../storage/slices';
-import { sceneTextReader } from '../scene-text-reader';
+import { readSceneTexts } from '../scene-texts';
 import { storyOrder, visibleScene } from '../structure';
 import { SearchIndexState } from './index-state';
 
@@ -29,14 +29,12 @@ const isIndexed = and(visibleScene, eq(novelsTable.state, 'active'))!;
 /** The search index of a novel's visible scenes. */
 export class NovelSearchIndexService {
   private readonly state: SearchIndexState;
-  private readonly readScene;
   private readonly documents;
   /** The texts of the last search, cached because the search runs again while the writer types. */
   private texts = new Map<string, ReturnType<typeof searchText>>();
 
   constructor(private readonly db: Database) {
     this.state = new SearchIndexState(db, novelSearchIndexMetaTable);
-    this.readScene = sceneTextReader(db);
     this.documents = prepareDocuments(db);
   }
 
@@ -80,7 +78,7 @@ export class NovelSearchIndexService {
   /** Writes the changed documents of a scene. `texts` are read from the database by default. */
   syncSceneDocuments(
     sceneId: string,
-    { texts = this.readScene(sceneId), updatedAt = new Date().toISOString() } = {},
+    { texts = readSceneTexts(this.db, sceneId), updatedAt = new Date().toISOString() } = {},
   ): void {
     const { stored, add, change } = this.documents;
     const unmatched = new Map(stored.all({ sceneId }).map((document) => [document.scope, document]));
