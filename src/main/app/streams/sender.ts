@@ -11,7 +11,10 @@ interface SenderOptions {
   onDestroyed: () => void;
 }
 
-/** Sends the pieces of an answer to the page that has made the request, until `cleanup` is called. */
+/**
+ * Sends the pieces of an answer to the page that has made the request, until `cleanup` is called. Other pages that show
+ * the answer load its text each time that it is saved.
+ */
 export function createSafeWebContentsSender(options: SenderOptions) {
   const { sender, outlivesReload, findOtherPage, onDestroyed } = options;
   let hasEnded = false;

@@ -7,6 +7,7 @@ import { sceneIdsOfNovel } from '../structure';
 import type { EntitySearchIndexService } from './entity-index';
 import type { NovelSearchIndexService } from './novel-index';
 
+/** An id of the change that made a search necessary. One novel can have several. */
 const { cause } = unfinishedSearchesTable;
 
 /**
