@@ -1,11 +1,10 @@
-import { useEffect, useState } from 'react';
-import { NotFound, Resource } from 'react-admin';
+import { useEffect } from 'react';
+import { NotFound, Notification, Resource } from 'react-admin';
 import { Navigate, Route, Routes, useLocation } from 'react-router';
 import { bridge } from '../kit/bridge';
 import { loadAllParts, part } from '../kit/frame/lazy-parts';
 import { PageProviders, queryClient } from '../kit/frame/PageProviders';
 import { UIStateProvider } from '../kit/frame/UIStateProvider';
-import { NoticeProvider } from '../kit/notices/NoticeProvider';
 import { fetchCovers } from '../novels/covers';
 import { novelListDefaultSort } from '../novels/list/NovelList';
 import { FloatersOverlay, isBarePage, isOfNovel, novelPages, pageExtras, screens } from './areas';
@@ -30,10 +29,6 @@ queryClient.prefetchQuery({
 });
 
 const NovelLayout = part(() => import('./NovelLayout'), 'NovelLayout');
-const UpdateNotice = part(() => import('./updates/UpdateNotice'), 'UpdateNotice');
-
-/** The time for the first screen before anything else is loaded, in milliseconds. */
-const TIME_FOR_FIRST_SCREEN = 1000;
 
 export function AppRoot() {
   const { pathname } = useLocation();
@@ -42,35 +37,22 @@ export function AppRoot() {
 }
 
 function Pages() {
-  const isFirstScreenUp = useFirstScreenTime();
+  useEffect(() => {
+    loadAllParts();
+  }, []);
   return (
     <UIStateProvider>
       <UpdateStatusProvider>
         <PageProviders>
-          <NoticeProvider>
-            <Screens />
-            {isFirstScreenUp && <UpdateNotice />}
-            {pageExtras.map((Extra, index) => (
-              <Extra key={index} />
-            ))}
-          </NoticeProvider>
+          <Screens />
+          {pageExtras.map((Extra, index) => (
+            <Extra key={index} />
+          ))}
+          <Notification />
         </PageProviders>
       </UpdateStatusProvider>
     </UIStateProvider>
   );
-}
-
-/** Returns true when the first screen has had time to appear. Everything else is loaded then. */
-function useFirstScreenTime() {
-  const [isOver, setIsOver] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => {
-      setIsOver(true);
-      loadAllParts();
-    }, TIME_FOR_FIRST_SCREEN);
-    return () => clearTimeout(timer);
-  }, []);
-  return isOver;
 }
 
 function Screens() {

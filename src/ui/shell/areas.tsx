@@ -87,6 +87,7 @@ export const FloatersOverlay = part(() => import('../floaters/FloatersOverlayPag
 export const pageExtras: ComponentType[] = [
   part(() => import('./TextMenu'), 'TextMenu'),
   part(() => import('./SaveDialog'), 'SaveDialog'),
+  part(() => import('./updates/UpdateNotice'), 'UpdateNotice'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
   PromptChangeRefresher,
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),

@@ -57,7 +57,9 @@ export function part<Name extends string, Props extends object>(
 /** Loads parts in advance, so that they appear together with their page. */
 export const fetchParts = (...names: string[]) => Promise.all(names.map((name) => loads.get(name)?.()));
 
+/** Loads all parts while the page is idle, so that each appears at once when the writer opens it. */
 export async function loadAllParts() {
+  await untilFirstPaint();
   for (const load of loads.values()) {
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 5000 }));
     // A part that fails here is loaded again when it is shown.
