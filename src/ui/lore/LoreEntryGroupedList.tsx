@@ -5,7 +5,6 @@ import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useArrowKeyList } from '../kit/lists/arrow-key-list';
-import { chunksOf } from '../kit/lists/chunks';
 import { useGrowingList } from '../kit/lists/growing-list';
 import { stripeColor } from '../kit/look/label-colors';
 import { useCardParts } from './card-parts';
@@ -19,8 +18,6 @@ interface LoreEntryGroupedListProps {
   onSelectEntry: (id: string) => void;
 }
 
-/** The estimated height of a card that has not been drawn yet, in pixels. */
-const ESTIMATED_CARD_HEIGHT = 76;
 /** The number of cards drawn at once, which fill the window. */
 const CARDS_PER_STEP = 40;
 const groups = [...loreEntryTypes, 'archived'] as const;
@@ -50,29 +47,20 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h2>
-          {chunksOf(
-            members.filter(({ id }) => isDrawn.has(id)),
-            ({ id }) => id,
-          ).map(({ key, items }) => (
-            <div
-              key={key}
-              className="lore-cards"
-              style={{ containIntrinsicBlockSize: `auto ${items.length * ESTIMATED_CARD_HEIGHT}px` }}
-            >
-              {items.map((entry) => (
-                <LoreEntryCard
-                  key={entry.id}
-                  entry={entry}
-                  isActive={entry.id === activeEntryId}
-                  onSelect={select}
-                  isTabStop={stopOf(entry.id).tabIndex === 0}
-                  showFloaterPin={showFloaterPin}
-                  onPinEntry={pin}
-                  isFloaterPinned={pinnedEntryIds.includes(entry.id)}
-                />
-              ))}
-            </div>
-          ))}
+          {members
+            .filter(({ id }) => isDrawn.has(id))
+            .map((entry) => (
+              <LoreEntryCard
+                key={entry.id}
+                entry={entry}
+                isActive={entry.id === activeEntryId}
+                onSelect={select}
+                isTabStop={stopOf(entry.id).tabIndex === 0}
+                showFloaterPin={showFloaterPin}
+                onPinEntry={pin}
+                isFloaterPinned={pinnedEntryIds.includes(entry.id)}
+              />
+            ))}
         </section>
       ))}
     </Box>
@@ -101,8 +89,13 @@ const style: SxProps<Theme> = (theme) => ({
   },
   'h2 > span': { ml: 'auto', fontWeight: 400 },
   'section:first-of-type h2': { pt: 0 },
-  '.lore-cards': { contentVisibility: 'auto' },
-  '.lore-card': { position: 'relative', pb: 1 },
+  '.lore-card': {
+    position: 'relative',
+    pb: 1,
+    // The browser skips the layout of cards outside the view. It takes this for their height until it has drawn them.
+    contentVisibility: 'auto',
+    containIntrinsicHeight: 'auto 76px',
+  },
   '.lore-card > button[data-stop]': {
     display: 'block',
     width: '100%',

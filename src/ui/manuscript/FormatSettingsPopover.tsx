@@ -174,10 +174,7 @@ function ToggleField({
 function TextSizeSample({ step }: { step: number }) {
   const text = useTexts('novels.format.fields');
   return (
-    <Box
-      component="span"
-      sx={{ fontWeight: 700, fontSize: `${[0.7, 0.9, 1, 1.1][step]}rem`, textTransform: 'none' }}
-    >
+    <Box component="span" sx={{ fontWeight: 700, fontSize: `${[0.7, 0.9, 1, 1.1][step]}rem` }}>
       {text('textSize.sample')}
     </Box>
   );

@@ -157,7 +157,6 @@ function Content({ finding, suggestions, onSuggestionClick, ...more }: ContentPr
               key={suggestion}
               size={index ? 'small' : 'medium'}
               variant={index ? 'outlined' : 'contained'}
-              disableElevation
               data-testid="writing-check-suggestion"
               onClick={() => onSuggestionClick(suggestion)}
               sx={suggestionSx}
@@ -197,7 +196,7 @@ const Caption = ({ children }: { children: string }) => (
 );
 
 const Action = ({ label, testId, ...button }: WritingCheckPopoverAction & { variant?: 'outlined' }) => (
-  <Button size="small" data-testid={testId} sx={{ textTransform: 'none' }} {...button}>
+  <Button size="small" data-testid={testId} {...button}>
     {label}
   </Button>
 );
@@ -215,7 +214,6 @@ const findingSx = {
 
 const suggestionSx = {
   fontFamily: 'monospace',
-  textTransform: 'none',
   minWidth: 0,
   whiteSpace: 'pre-wrap',
   textAlign: 'left',

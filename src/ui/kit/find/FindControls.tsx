@@ -98,7 +98,6 @@ export const FindOption = (props: FindOptionProps) => {
             height: 36,
             border: 'none',
             borderRadius: 2,
-            textTransform: 'none',
             fontWeight: 600,
           }}
         >

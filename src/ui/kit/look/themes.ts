@@ -168,7 +168,6 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
           height: 40,
           minWidth: 40,
           fontSize: '0.85rem',
-          textTransform: 'none',
           [button]: { borderRadius: 20 },
           '&.icon-only .MuiButton-startIcon': { marginRight: 0 },
         },

@@ -210,7 +210,7 @@ function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
           sx={{ flexWrap: 'wrap' }}
         >
           {detailTypes.map(({ type: value, name, icon: Icon }) => (
-            <ToggleButton key={value} value={value} sx={{ px: 1.5, textTransform: 'none' }}>
+            <ToggleButton key={value} value={value} sx={{ px: 1.5 }}>
               <Icon fontSize="small" sx={{ mr: 0.75 }} />
               {text(`types.${name}`)}
             </ToggleButton>

@@ -148,7 +148,6 @@ function Filter({ filter, onFilter, shown, total }: FilterProps) {
           value={name}
           selected={filter[`${name}Only`]}
           onChange={() => onFilter({ ...filter, [`${name}Only`]: !filter[`${name}Only`] })}
-          sx={{ textTransform: 'none' }}
         >
           {text(`${name}Filter`)}
         </ToggleButton>
