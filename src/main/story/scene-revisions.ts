@@ -248,6 +248,12 @@ export class SceneRevisionsModel extends RecordModel<
     return isSame ? undefined : revisionWithText(this.db, sceneId, hash);
   }
 
+  /** Whether the current revision has this text, perhaps with other paragraph ids. */
+  isCurrent(sceneId: string, content: EditorDocument | null): boolean {
+    const current = this.current(sceneId);
+    return current !== undefined && differInIdsOnly(this.getOne(current.id)!, revisionContent(content));
+  }
+
   /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */
   replaceCurrent(sceneId: string, content: EditorDocument | null): void {
     const document = revisionContent(content);

@@ -137,6 +137,17 @@ test('words that were stored with their new scene and undone in the editor can b
   expect(docToPlainText(story.scenes.getOne(id)!.content)).toBe('Ann rows home.');
 });
 
+test('bold type that was undone in the editor can be redone', async () => {
+  const [plain, bold] = [paragraph('Ann rows home.'), paragraph('Ann rows home.')];
+  bold.content![0]!.content![0]!.marks = [{ type: 'bold' }];
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const saved = story.scenes.update('dawn', { content: bold, __basedOn });
+  story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: plain, direction: 'undo' });
+  story.scenes.update('dawn', { content: plain, __basedOn: saved.updatedAt, __stepped: 'undo' });
+  await story.undoHistory.redo();
+  expect(story.scenes.getOne('dawn')!.content).toEqual(bold);
+});
+
 test('words in a novel that was deleted before they had a revision hinder no later change', async () => {
   const other = story.novels.create({ title: 'Other' });
   openEditor()('Ann rows home.');

@@ -42,7 +42,7 @@ export class SceneEditorSync {
       log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
       return this.reached(sceneId, undone.id);
     }
-    const isAtRevision = lastDone?.isAfter || nextUndone?.isBefore;
+    const isAtRevision = this.revisions.isCurrent(sceneId, content as EditorDocument | null);
     this.directions.set(sceneId, isAtRevision ? null : (this.directions.get(sceneId) ?? direction ?? 'undo'));
     return undone ?? done;
   }
