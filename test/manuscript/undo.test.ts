@@ -334,6 +334,25 @@ test('undo takes back the last change first, in whichever scene on the screen it
   }
 });
 
+test('the history has a title that was typed after a click above the change by that click', async () => {
+  const beat = { type: 'beat', content: paragraphs('She drowns.').content };
+  const prose = paragraphs('She swam.');
+  const night = { ...prose, content: [beat, ...prose.content!] };
+  const { novelId, sceneIds } = await openNovel(night, paragraphs('High tide.'));
+  await call('sceneRevisions.create', { sceneId: sceneIds[0], content: night });
+  await putCaretAfter(page, sceneIds[1]!, 'tide.');
+  await page.locator(`#scene-${sceneIds[0]} button ::-p-text(Clear Beat)`).click();
+  await page.click('[aria-label="Chapter title"]');
+  await page.keyboard.type('Night');
+  const newest = async () => {
+    const { data } = (await call('undoHistory.list', { novelId, limit: 2 })) as { data: UndoHistoryEntry[] };
+    return data.map(({ actionType }) => actionType);
+  };
+  await eventually(async () => expect(await newest()).toContain('chapter.rename'));
+  await page.click(textIn(sceneIds[1]!));
+  await eventually(async () => expect(await newest()).toEqual(['chapter.rename', 'scene.content.revision']));
+});
+
 test('a paragraph that was dragged into another scene goes back and forth in one step', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.', 'Two.'), paragraphs('Elsewhere.'));
   const [first, last] = sceneIds as [string, string];

@@ -242,6 +242,8 @@ export class EditSaver<Value> {
   /** The focus handlers of the field. All edits between focus and blur are one undo step, and blur saves. */
   readonly focusHandlers = {
     onFocus: () => {
+      // A click can change a text that has no focus. That change comes before the edits of this field.
+      this.register.saveNow();
       this.hasFocus = true;
       this.undoGroupId ??= crypto.randomUUID();
     },
