@@ -270,6 +270,33 @@ test('after the scene with the caret was deleted, the writer continues in the fi
   await eventually(async () => expect(await shown(page, first)).toBe('Fog. Low'));
 });
 
+test('after the browser was killed before it had stored the last place, the writer goes on in the right paragraph', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { page } = first;
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight), paragraphs(...longNight));
+  const [low, high] = sceneIds as [string, string];
+  const key = `manuscript.place:${novelId}`;
+  const readPlace = () => page.evaluate((name) => localStorage.getItem(name)!, key);
+  await open(page, `#/novels/${novelId}/manuscript/all`, high);
+  await putCaretAfter(page, low, longNight[1]!);
+  await eventually(async () => expect(await readPlace()).toContain(idOf(longNight[1]!, 1)));
+  const lastStored = await readPlace();
+  await putCaretAfter(page, high, longNight[30]!);
+  await page.keyboard.type(' High.');
+  await page.close({ runBeforeUnload: true });
+  await first.program.ended;
+
+  const second = await startAgain();
+  await second.page.evaluate((...item) => localStorage.setItem(...item), key, lastStored);
+  await open(second.page, `#/novels/${novelId}/manuscript`, high);
+  await second.page.waitForSelector(`${textIn(high)}:focus`);
+  await second.page.keyboard.type('Fog. ');
+  await eventually(async () =>
+    expect(await shown(second.page, high)).toContain(`Fog. ${longNight[30]} High.`),
+  );
+});
+
 test('each novel opens at the line where it was left, or at its top with the titles', async () => {
   const untouched = await writeNovel(program, paragraphs(...longNight));
   const read = await writeNovel(program, paragraphs(...longNight));

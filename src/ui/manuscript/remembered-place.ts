@@ -199,7 +199,10 @@ function resumeCaret(
   structure: NovelStructure,
   { line, sceneId: firstScene, chosenScene, left }: Destination,
 ) {
-  const saved = left?.caret ?? placeInNovel(structure.id).caret;
+  const stored = placeInNovel(structure.id);
+  // A browser that was killed has lost the latest places. The address has the block that the program has saved.
+  const isOutdated = line.blockId && line.blockId !== stored.line?.blockId;
+  const saved = left?.caret ?? (isOutdated ? undefined : stored.caret);
   // The scene with the caret may have been deleted since. The writer goes on where the page stands then.
   const isThere = scenesOf(structure).some(({ id }) => id === saved?.sceneId);
   const last = isThere ? saved! : { ...line, sceneId: firstScene };
