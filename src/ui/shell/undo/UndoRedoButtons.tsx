@@ -143,7 +143,9 @@ function HistoryMenu({ direction }: { direction: Direction }) {
 /** Keeps the entries of an open or closing menu as they were, so that none moves away from the pointer. */
 function useStableEntries(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
   const [resting, setResting] = useState({ entries, anchor });
-  if (anchor === resting.anchor) return resting.entries;
+  // The menu may open before the history is read. It is empty then, and nothing in it can move.
+  const isFilling = anchor !== null && resting.entries.length === 0 && entries.length > 0;
+  if (anchor === resting.anchor && !isFilling) return resting.entries;
   const next = { entries: anchor ? entries : resting.entries, anchor };
   setResting(next);
   return next.entries;
