@@ -30,19 +30,18 @@ export class SceneEditorSync {
     if (!this.isMoving(sceneId)) this.revisions.keepCurrent(sceneId);
     const { done, undone } = this.undoLog.getAdjacent(textScope(sceneId));
     if (!done && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
-    const lastDone = done && this.compare(done, content as EditorDocument | null);
-    if (done && lastDone?.isBefore && direction !== 'redo') {
+    const text = content as EditorDocument | null;
+    if (done && direction !== 'redo' && this.compare(done, text).isBefore) {
       this.undoLog.markUndone(done.id);
       log.debug('syncSceneRevision: marked undone', { entryId: done.id });
       return this.reached(sceneId, done.id);
     }
-    const nextUndone = undone && this.compare(undone, content as EditorDocument | null);
-    if (undone && nextUndone?.isAfter && direction !== 'undo') {
+    if (undone && direction !== 'undo' && this.compare(undone, text).isAfter) {
       this.undoLog.markRedone(undone.id);
       log.debug('syncSceneRevision: marked redone', { entryId: undone.id });
       return this.reached(sceneId, undone.id);
     }
-    const isAtRevision = this.revisions.isCurrent(sceneId, content as EditorDocument | null);
+    const isAtRevision = this.revisions.isCurrent(sceneId, text);
     this.directions.set(sceneId, isAtRevision ? null : (this.directions.get(sceneId) ?? direction ?? 'undo'));
     return undone ?? done;
   }
