@@ -1,15 +1,8 @@
-import AllInclusive from '@mui/icons-material/AllInclusive';
-import PanTool from '@mui/icons-material/PanToolOutlined';
-import PushPin from '@mui/icons-material/PushPin';
-import PushPinOutlined from '@mui/icons-material/PushPinOutlined';
-import VisibilityOff from '@mui/icons-material/VisibilityOffOutlined';
-import Visibility from '@mui/icons-material/VisibilityOutlined';
 import { IconButton } from '@mui/material';
 import { memo } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { keepFocus } from '../kit/bars/keep-focus';
-import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import { visibilityOf } from './entry-types';
 
 interface LoreEntryCardProps {
@@ -24,8 +17,8 @@ interface LoreEntryCardProps {
 }
 
 const PREVIEW_CHARACTERS = 80;
-
-const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: PanTool, hidden: VisibilityOff };
+/** A long text may need an ellipsis, whose layout slows down every key. A short text always fits and needs none. */
+const lengthOf = (text: string) => (text.length > 20 ? 'long' : 'short');
 
 /** One card of the list. There may be hundreds, so their styles are in one sheet in `LoreEntryGroupedList`. */
 export const LoreEntryCard = memo(function LoreEntryCard({
@@ -41,9 +34,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
   const { id, name, type, color, description, tags, shownDetails } = entry;
   const shownName = name || translate('lore.entryDetail.unnamedEntry');
   const tabIndex = isTabStop ? 0 : -1;
-  const TypeIcon = loreEntryTypeIcon(type);
   const visibility = visibilityOf(entry);
-  const VisibilityIcon = visibilityIcons[visibility];
   const pin = isFloaterPinned ? 'unpin' : 'pin';
   return (
     <div className="lore-card">
@@ -58,20 +49,28 @@ export const LoreEntryCard = memo(function LoreEntryCard({
         data-color={color ?? undefined}
       >
         <span className="lore-card-name">
-          <TypeIcon />
-          {name ? <b>{name}</b> : <i>{shownName}</i>}
-          <VisibilityIcon titleAccess={translate(`lore.entryDetail.tabTracking.${visibility}`)} />
+          <span className="lore-card-type" data-type={type} />
+          {name ? <b className={lengthOf(name)}>{name}</b> : <i>{shownName}</i>}
+          <span
+            className="lore-card-visibility"
+            data-visibility={visibility}
+            title={translate(`lore.entryDetail.tabTracking.${visibility}`)}
+          />
         </span>
-        {description && <span className="lore-card-text">{description.slice(0, PREVIEW_CHARACTERS)}</span>}
+        {description && (
+          <span className={`lore-card-text ${lengthOf(description)}`}>
+            {description.slice(0, PREVIEW_CHARACTERS)}
+          </span>
+        )}
         {tags.length + shownDetails.length > 0 && (
           <span className="lore-card-tags">
             {shownDetails.map(({ fieldId, value }) => (
-              <span key={fieldId} className="lore-card-detail">
+              <span key={fieldId} className={`lore-card-detail ${lengthOf(value)}`}>
                 {value}
               </span>
             ))}
             {tags.map((tag) => (
-              <span key={tag} className="lore-card-tag">
+              <span key={tag} className={`lore-card-tag ${lengthOf(tag)}`}>
                 {tag}
               </span>
             ))}
@@ -88,7 +87,7 @@ export const LoreEntryCard = memo(function LoreEntryCard({
           onMouseDown={keepFocus}
           onClick={() => onPinEntry(entry)}
         >
-          {isFloaterPinned ? <PushPin fontSize="small" /> : <PushPinOutlined fontSize="small" />}
+          <span className="lore-card-pin" />
         </IconButton>
       )}
     </div>

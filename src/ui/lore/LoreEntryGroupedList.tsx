@@ -1,12 +1,13 @@
 import { Box, type SxProps, type Theme } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
-import { useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useArrowKeyList } from '../kit/lists/arrow-key-list';
-import { useGrowingList } from '../kit/lists/growing-list';
+import { chunksOf } from '../kit/lists/chunks';
 import { stripeColor } from '../kit/look/label-colors';
+import { iconStyles } from './card-icons';
 import { useCardParts } from './card-parts';
 import { loreEntryTypes, typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
@@ -18,8 +19,13 @@ interface LoreEntryGroupedListProps {
   onSelectEntry: (id: string) => void;
 }
 
-/** The number of cards drawn at once, which fill the window. */
-const CARDS_PER_STEP = 40;
+/** The estimated height of a card that has not been drawn yet, in pixels. */
+const ESTIMATED_CARD_HEIGHT = 76;
+/** The height of a card that shows only a name, in pixels. */
+const LEAST_CARD_HEIGHT = 50;
+const CARDS_PER_STEP = 60;
+/** The longest wait for a pause of the page, in milliseconds. */
+const LONGEST_WAIT = 200;
 const groups = [...loreEntryTypes, 'archived'] as const;
 
 /** The entries grouped by type, each group with its title. Archived entries come last. */
@@ -35,8 +41,15 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
   }, [entries]);
   const ids = useMemo(() => grouped.flatMap(({ members }) => members.map(({ id }) => id)), [grouped]);
   const { list, stopOf } = useArrowKeyList(ids, activeEntryId);
-  const drawnIds = useGrowingList(ids, CARDS_PER_STEP);
-  const isDrawn = useMemo(() => new Set(drawnIds), [drawnIds]);
+  // The cards in view are drawn at once. The others follow when the page has appeared, also if it was prerendered.
+  const [drawnCount, setDrawnCount] = useState(() => Math.ceil(window.innerHeight / LEAST_CARD_HEIGHT));
+  useEffect(() => {
+    if (drawnCount >= ids.length) return;
+    const drawMore = () => setDrawnCount(drawnCount + CARDS_PER_STEP);
+    const next = requestIdleCallback(drawMore, { timeout: LONGEST_WAIT });
+    return () => cancelIdleCallback(next);
+  }, [drawnCount, ids.length]);
+  const isDrawn = useMemo(() => new Set(ids.slice(0, drawnCount)), [ids, drawnCount]);
   const select = useEventCallback(onSelectEntry);
   const pin = useEventCallback(onPinEntry);
   return (
@@ -47,20 +60,29 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h2>
-          {members
-            .filter(({ id }) => isDrawn.has(id))
-            .map((entry) => (
-              <LoreEntryCard
-                key={entry.id}
-                entry={entry}
-                isActive={entry.id === activeEntryId}
-                onSelect={select}
-                isTabStop={stopOf(entry.id).tabIndex === 0}
-                showFloaterPin={showFloaterPin}
-                onPinEntry={pin}
-                isFloaterPinned={pinnedEntryIds.includes(entry.id)}
-              />
-            ))}
+          {chunksOf(
+            members.filter(({ id }) => isDrawn.has(id)),
+            ({ id }) => id,
+          ).map(({ key, items }) => (
+            <div
+              key={key}
+              className="lore-cards"
+              style={{ containIntrinsicBlockSize: `auto ${items.length * ESTIMATED_CARD_HEIGHT}px` }}
+            >
+              {items.map((entry) => (
+                <LoreEntryCard
+                  key={entry.id}
+                  entry={entry}
+                  isActive={entry.id === activeEntryId}
+                  onSelect={select}
+                  isTabStop={stopOf(entry.id).tabIndex === 0}
+                  showFloaterPin={showFloaterPin}
+                  onPinEntry={pin}
+                  isFloaterPinned={pinnedEntryIds.includes(entry.id)}
+                />
+              ))}
+            </div>
+          ))}
         </section>
       ))}
     </Box>
@@ -89,13 +111,9 @@ const style: SxProps<Theme> = (theme) => ({
   },
   'h2 > span': { ml: 'auto', fontWeight: 400 },
   'section:first-of-type h2': { pt: 0 },
-  '.lore-card': {
-    position: 'relative',
-    pb: 1,
-    // The browser skips the layout of cards outside the view. It takes this for their height until it has drawn them.
-    contentVisibility: 'auto',
-    containIntrinsicHeight: 'auto 76px',
-  },
+  '.lore-cards': { contentVisibility: 'auto' },
+  '.lore-card': { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', pb: 1 },
+  '.lore-card > *': { gridArea: '1 / 1' },
   '.lore-card > button[data-stop]': {
     display: 'block',
     width: '100%',
@@ -115,10 +133,11 @@ const style: SxProps<Theme> = (theme) => ({
   },
   ...stripesOf(theme),
   '.lore-card > button.with-pin[data-stop]': { pr: 5.5 },
-  '.lore-card > .MuiIconButton-root': { position: 'absolute', top: 4, right: 4 },
+  '.lore-card > .MuiIconButton-root': { placeSelf: 'start end', m: 0.5 },
+  // The button gets a layer of its own only when it is pressed, because layers slow down every key.
+  '.lore-card > .MuiIconButton-root:not(:has(> .MuiTouchRipple-root))': { position: 'static' },
   '.lore-card-name': { display: 'flex', alignItems: 'center', gap: 0.75 },
-  '.lore-card-name svg': { flexShrink: 0, fontSize: 18, color: 'text.secondary' },
-  '.lore-card-name svg:last-child': { ml: 'auto', fontSize: 16 },
+  ...iconStyles(theme.palette),
   '.lore-card-name > :is(b, i)': { fontWeight: 500 },
   '.lore-card-text': { display: 'block', color: 'text.secondary' },
   '.lore-card-tags': { display: 'flex', flexWrap: 'wrap', gap: 0.5, mt: 0.75 },
@@ -130,11 +149,7 @@ const style: SxProps<Theme> = (theme) => ({
     lineHeight: '20px',
     backgroundColor: 'action.selected',
   },
-  '.lore-card :is(b, .lore-card-text, .lore-card-detail, .lore-card-tag)': {
-    overflow: 'hidden',
-    textOverflow: 'ellipsis',
-    whiteSpace: 'nowrap',
-  },
+  '.lore-card .long': { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   '&[data-hidden~=description] .lore-card-text': { display: 'none' },
   '&[data-hidden~=details] .lore-card-detail': { display: 'none' },
   '&[data-hidden~=tags] .lore-card-tag': { display: 'none' },

@@ -109,13 +109,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
       {error && <Alert severity="error">{messageOf(error)}</Alert>}
       {isFetching && !compared && <Loading />}
       {compared && !error && (
-        <ComparedSides
-          key={objectId(compared)}
-          compared={compared}
-          history={history}
-          rightId={choice.rightId}
-          showsAll={showsAll}
-        />
+        <ComparedSides compared={compared} history={history} rightId={choice.rightId} showsAll={showsAll} />
       )}
     </>
   );
