@@ -623,7 +623,7 @@ test('the names of languages are unique, and Escape removes a new one', async ()
   await page.keyboard.press('Escape');
   await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']));
 
-  // What the writer has typed before choosing a name that is taken may be saved already.
+  // Letters typed before the writer chose a name that is taken may be saved already.
   const isSaved = async (name: string) =>
     expect((await call<{ name: string }[]>('languages.getList')).map((one) => one.name)).toContain(name);
   const chooseDutch = async () => {

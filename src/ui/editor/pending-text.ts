@@ -137,7 +137,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   return { from, to: $end.pos };
 }
 
-/** What the writer has added to a text: words, and dividing lines. */
+/** The writer's own additions to a text: words, and dividing lines. */
 function ownContent(content: Fragment, callId: string): Fragment {
   const own = content.content.flatMap((node) => {
     if (node.isInline) return isOf(callId)(node) ? [] : node;

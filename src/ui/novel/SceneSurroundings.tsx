@@ -8,7 +8,7 @@ import { Store } from '../kit/store';
 import { useMarkedLore } from './lore-of-novel';
 import type { StructureScene } from './novel-structure';
 
-/** What a part below the text of a scene receives. The editor is null until it is ready. */
+/** The properties of a part below the text of a scene. The editor is null until it is ready. */
 export interface ScenePartProps {
   scene: StructureScene;
   editor: Editor | null;

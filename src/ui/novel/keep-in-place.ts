@@ -44,7 +44,7 @@ export function returnToPlace() {
   if (held) Object.assign(held, { scrollTop: window.scrollY, pageHeight: document.body.scrollHeight });
 }
 
-/** What the writer does in the bars, menus and dialogs may change the layout of the text, but not the place. */
+/** Clicks and keys in the bars, menus and dialogs may change the layout of the text, but not the place. */
 const aroundText = 'header, [data-tamberlyn-context-bar], .MuiModal-root';
 
 for (const move of ['keydown', 'pointerdown', 'wheel'])

@@ -91,7 +91,7 @@ export class UndoHistoryService {
     }
     const alone = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
     const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : alone;
-    // What was deleted before the undo is deleted again by a redo of its own.
+    // Deletions from before the undo are repeated by a redo of their own.
     const isLater = ({ undoneAt, createdAt }: UndoHistoryEntry) => !undoneAt && createdAt > entry.undoneAt!;
     const deletions = this.withDeletions('redo', range).filter(isLater);
     if (deletions.length) await this.writer.write('undo', deletions);
@@ -125,7 +125,7 @@ export class UndoHistoryService {
       for (const { entityType, entityId } of [record, ...containersOf(this.db, record)]) {
         const action = `${entityType.replaceAll('_', '.')}.delete` as UndoActionType;
         const deletion = this.undoLog.getLatestForEntityAction(entityType, entityId, action);
-        // What a reply of a model has deleted comes back with all that the reply has changed.
+        // Deletions by a model's reply are undone with all that the reply has changed.
         for (const entry of deletion && !deletion.undoneAt ? this.rangeOf(deletion) : [])
           steps.set(entry.id, entry);
       }

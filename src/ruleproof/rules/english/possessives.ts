@@ -17,7 +17,7 @@ interface Place {
   word: string;
   /** The word before; undefined at the beginning and after a punctuation mark. */
   before: string | undefined;
-  /** What can follow the word before. After "know" it is a thing or a clause: "he knew it's time". */
+  /** Words that can follow the one before. After "know" comes a thing or a clause: "he knew it's time". */
   position: 'clause' | 'thing' | 'both' | 'other';
   /** Whether a comma, colon, dash or bracket comes before, and more than a call like "Look, ...". */
   isAfterPause: boolean;
