@@ -169,7 +169,7 @@ function withMarksOf(texts: readonly PendingText[], node: Node): Node {
     : node;
 }
 
-export const withoutMarks = (node: Node): Node => withMarksOf([], node);
+const withoutMarks = (node: Node): Node => withMarksOf([], node);
 
 /** Removes the marks from copied text: a copy belongs to the writer. */
 export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>

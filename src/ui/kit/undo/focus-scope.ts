@@ -29,7 +29,7 @@ export function undoesItself(element: Element | null): boolean {
   return isTyped || element.closest(editable) !== null;
 }
 
-export function focusedSceneId(focused: Element | null): string | null {
+function focusedSceneId(focused: Element | null): string | null {
   return focused?.closest('[data-scene-id]')?.getAttribute('data-scene-id') || null;
 }
 
