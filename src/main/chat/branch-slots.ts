@@ -1,104 +1,43 @@
-import { type ChatBranch, ChatBranchSlot, type ChatMessage } from '#shared/records/chat';
+import type { ChatBranch, ChatBranchSlot } from '#shared/records/chat';
+import { groupBy } from '../records/collections';
 import { type BranchTree, isVisibleMessage } from './branch-tree';
 
-/** The branches that leave one parent branch after the same message. */
-interface BranchSlotGroup {
-  parentBranch: ChatBranch;
-  forkedFromMessageId: string | null;
-  childBranches: ChatBranch[];
-}
+/** The fork of branches that take over no message from their parent. */
+const START = 'root';
 
-/** The places in a branch where the writer can switch to another continuation, from top to bottom. */
+/**
+ * The places in the shown branch where the writer can switch to another one, from top to bottom. Each is a fork on the
+ * way from the root. It offers the parent, if that goes on after the fork, and the branches that begin there.
+ */
 export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatBranchSlot[] {
-  const shownBranch = new ShownBranch(tree, shownBranchId);
-  const indexById = new Map(shownBranch.visible.map(({ id }, index) => [id, index]));
-  const placeOf = ({ anchorMessageId }: ChatBranchSlot) => indexById.get(anchorMessageId)!;
-  return tree
-    .lineage(shownBranchId)
-    .flatMap((branch) => groupBranchSlotCandidates(tree, branch))
-    .flatMap((group) => shownBranch.buildSlot(group) ?? [])
-    .sort((a, b) => placeOf(a) - placeOf(b) || a.slotId.localeCompare(b.slotId));
-}
-
-function buildBranchSlotId(parentBranchId: string, forkedFromMessageId: string | null): string {
-  return `${parentBranchId}:${forkedFromMessageId ?? 'root'}`;
-}
-
-function groupBranchSlotCandidates(tree: BranchTree, parentBranch: ChatBranch): BranchSlotGroup[] {
-  const groups = new Map<string | null, BranchSlotGroup>();
-  for (const child of tree.childrenOf(parentBranch.id)) {
-    const { forkedFromMessageId } = tree.origin(child.id);
-    const group = groups.get(forkedFromMessageId);
-    if (group) group.childBranches.push(child);
-    else groups.set(forkedFromMessageId, { parentBranch, forkedFromMessageId, childBranches: [child] });
+  const slots: ChatBranchSlot[] = [];
+  const shownIds = tree.visibleHistory(shownBranchId).map(({ id }) => id);
+  const lineage = tree.lineage(shownBranchId);
+  for (const [depth, parent] of lineage.entries()) {
+    const forkOf = ({ id }: ChatBranch) => tree.origin(id).forkedFromMessageId ?? START;
+    for (const [forkId, children] of groupBy(tree.childrenOf(parent.id), forkOf)) {
+      const selected = children.find((child) => child === lineage[depth + 1]) ?? parent;
+      const messagesAfterFork = (branch: ChatBranch) => {
+        const messages = tree.ownMessages(branch.id);
+        return messages.slice(messages.findIndex(({ id }) => id === forkId) + 1);
+      };
+      // An empty branch is offered only while it is selected.
+      const variants = [parent, ...children].filter(
+        (branch) => branch === selected || messagesAfterFork(branch).some(isVisibleMessage),
+      );
+      // The switch stands at the message after the fork, or at the last message while nothing follows.
+      const next = [START, ...shownIds].indexOf(forkId);
+      const anchorMessageId = shownIds[next] ?? shownIds[next - 1];
+      // The shown branch may have left the parent before this fork.
+      if (!anchorMessageId || variants.length < 2) continue;
+      slots.push({
+        slotId: `${parent.id}:${forkId}`,
+        anchorMessageId,
+        selectedVariantBranchId: selected.id,
+        variantBranchIds: variants.map(({ id }) => id),
+      });
+    }
   }
-  return [...groups.values()];
-}
-
-/** The branch that the page shows. Finds the message at which each switch stands. */
-class ShownBranch {
-  private readonly full: ChatMessage[];
-  private readonly lineage: ChatBranch[];
-  readonly visible: ChatMessage[];
-
-  constructor(
-    private readonly tree: BranchTree,
-    private readonly branchId: string,
-  ) {
-    this.full = tree.history(branchId);
-    this.visible = tree.visibleHistory(branchId);
-    this.lineage = tree.lineage(branchId);
-  }
-
-  buildSlot(group: BranchSlotGroup): ChatBranchSlot | null {
-    const { parentBranch, forkedFromMessageId } = group;
-    const variantBranchIds = this.listVariants(group);
-    if (variantBranchIds.length < 2) return null;
-    const next = this.lineage[this.lineage.indexOf(parentBranch) + 1];
-    const isForkedHere = next && this.tree.origin(next.id).forkedFromMessageId === forkedFromMessageId;
-    const candidate = isForkedHere ? next.id : parentBranch.id;
-    const selectedVariantBranchId = variantBranchIds.includes(candidate) ? candidate : variantBranchIds[0]!;
-    const anchor = this.findAnchor(group, selectedVariantBranchId);
-    if (!anchor) return null;
-    return ChatBranchSlot.parse({
-      slotId: buildBranchSlotId(parentBranch.id, forkedFromMessageId),
-      anchorMessageId: anchor.id,
-      variantBranchIds,
-      selectedVariantBranchId,
-    });
-  }
-
-  /**
-   * The continuations to choose from. Empty branches are left out, except the shown one: the writer needs a way back
-   * from it.
-   */
-  private listVariants({ parentBranch, forkedFromMessageId, childBranches }: BranchSlotGroup): string[] {
-    const ownMessages = this.tree.ownMessages(parentBranch.id);
-    const fork = ownMessages.findIndex(({ id }) => id === forkedFromMessageId);
-    // The parent is a choice too if it has the message at the fork and continues after it.
-    const isInParent = forkedFromMessageId === null || fork >= 0;
-    const parentContinues = isInParent && ownMessages.slice(fork + 1).some(isVisibleMessage);
-    const variants = childBranches.filter(
-      ({ id }) => id === this.branchId || this.tree.ownMessages(id).some(isVisibleMessage),
-    );
-    return [...(parentContinues || parentBranch.id === this.branchId ? [parentBranch] : []), ...variants].map(
-      ({ id }) => id,
-    );
-  }
-
-  /** The message that shows the switch: the first of the selected continuation, or else the one before it. */
-  private findAnchor(
-    { parentBranch, forkedFromMessageId }: BranchSlotGroup,
-    selected: string,
-  ): ChatMessage | undefined {
-    const ofSelected = ({ branchId }: ChatMessage) => branchId === selected;
-    if (forkedFromMessageId === null) return this.visible.find(ofSelected) ?? this.visible[0];
-    const fork = this.full.findIndex(({ id }) => id === forkedFromMessageId);
-    const after = this.full.slice(fork + 1).filter(isVisibleMessage);
-    const first = after.find(ofSelected);
-    // The shown branch may have left the parent before this fork.
-    if (fork < 0) return selected === parentBranch.id ? undefined : first;
-    const forkedAt = this.full[fork]!;
-    return first ?? (isVisibleMessage(forkedAt) ? forkedAt : after[0]);
-  }
+  const placeOf = ({ anchorMessageId }: ChatBranchSlot) => shownIds.indexOf(anchorMessageId);
+  return slots.sort((a, b) => placeOf(a) - placeOf(b) || a.slotId.localeCompare(b.slotId));
 }
