@@ -13,7 +13,7 @@ import { FloaterOverlay } from './floaters/overlay';
 import { installProcessErrorHandlers } from './process-errors';
 import { Router } from './router';
 import type { ProgramOptions } from './start-program';
-import { serveUnsentRequests } from './unsent-requests';
+import { UnsentRequests } from './unsent-requests';
 import { serveUpdates, Updates } from './updates';
 import { ProgramWindows, serveWindowControls } from './windows';
 
@@ -115,8 +115,8 @@ export class Program {
     const { db } = await databaseOpening;
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
-    const unsentSaves = serveUnsentRequests(this.router);
-    this.cleanupTasks.push(unsentSaves.saveAll);
+    const unsentRequests = new UnsentRequests(this.router);
+    this.cleanupTasks.push(unsentRequests.saveAll);
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.buildUpdates();
     serveUpdates(this.router, updates);
@@ -128,7 +128,7 @@ export class Program {
       broadcast: this.windows.broadcast,
       dataFolder: this.dataFolder,
       startedAt: this.startedAt,
-      unsentSaves,
+      unsentRequests,
       isScripted: this.isScripted,
       isQuitting: () => this.isQuitting,
       onWillQuit: this.willQuit.subscribe,

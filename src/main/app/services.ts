@@ -18,7 +18,7 @@ import { StartupReindex } from './startup-reindex';
 import { buildStory } from './story';
 import { StoryChangeEvents } from './story-change-events';
 import { buildTextChecks } from './text-checks';
-import type { UnsentSaves } from './unsent-requests';
+import type { UnsentRequests } from './unsent-requests';
 import type { ProgramWindows } from './windows';
 
 /** The parts of the running program that its services need. */
@@ -31,7 +31,7 @@ export interface ProgramContext {
   dataFolder: string;
   /** The start time of the program, in milliseconds. */
   startedAt: number;
-  unsentSaves: UnsentSaves;
+  unsentRequests: UnsentRequests;
   isScripted: boolean;
   isQuitting: () => boolean;
   onWillQuit: (listener: () => void) => () => void;
@@ -78,7 +78,8 @@ export async function composeServices(context: ProgramContext): Promise<void> {
 
 function buildServices(context: ProgramContext) {
   const story = buildStory(context);
-  for (const model of [story.notes, story.loreEntries]) model.beforeRemoval = context.unsentSaves.saveRecord;
+  for (const model of [story.notes, story.loreEntries])
+    model.beforeRemoval = context.unsentRequests.saveRecord;
   const models = buildModels(context);
   const textChecks = buildTextChecks(context.db, story.ignoredGrammar, context);
   const tools = buildChatTools(context.db, story);

@@ -4,7 +4,7 @@ import { notes } from '#shared/channels/index';
 import { unsentRequests } from '#shared/channels/unsent-requests';
 import { Signal } from '#shared/signal';
 import { Router } from './router';
-import { serveUnsentRequests } from './unsent-requests';
+import { UnsentRequests } from './unsent-requests';
 
 test('the program ends only when the last words of a closed page are saved, even at the second attempt', async () => {
   const router = new Router();
@@ -18,7 +18,7 @@ test('the program ends only when the last words of a closed page are saved, even
     saved.push(data.name!);
     return {} as never;
   });
-  const { saveAll } = serveUnsentRequests(router);
+  const { saveAll } = new UnsentRequests(router);
   const gone = new Signal();
   const page = { onGone: gone.subscribe } as Page;
   const payload = { id: 'note', data: { name: 'Typed last' } };

@@ -1,6 +1,6 @@
 import { and, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
 import type { SceneMove, SceneText } from '#shared/channels/structure';
-import { withKnownText } from '#shared/documents/changed-blocks';
+import { unpackKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
 import type { MutationOptions, TextSave } from '#shared/records/common';
@@ -148,7 +148,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
       content,
       pov,
       ...patch
-    } = withKnownText(ScenePatch.parse(payload));
+    } = unpackKnownText(ScenePatch.parse(payload));
     const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
     const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
     const sent = {

@@ -1,10 +1,10 @@
-import type { ChangedBlocks } from '../documents/changed-blocks';
+import type { ChangedBlocks, TextUpdate } from '../documents/changed-blocks';
 import { area, message } from './define';
 
 /** A save that a page will send at the next pause in typing. */
 export interface UnsentRequest {
   channel: string;
-  payload: unknown;
+  payload: { id?: string; data?: TextUpdate };
 }
 
 /** Copies of saves that pages have not sent yet. If a page crashes, the program saves them itself. */

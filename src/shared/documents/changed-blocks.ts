@@ -1,27 +1,49 @@
-import type { DocumentNode } from './document';
+import type { TextSave } from '../records/common';
+import { isSameValue } from '../same-value';
+import type { DocumentNode, EditorDocument } from './document';
 
-/** The difference between two texts: these blocks replace the blocks `from` to `to` of the first one. */
+/**
+ * The difference between two texts: these blocks replace the blocks `from` to `to` of the first one. A page sends this
+ * instead of a text of which the program has another version, because a long text takes long to send.
+ */
 export interface ChangedBlocks {
   from: number;
   to: number;
   blocks: DocumentNode[];
 }
 
-export const replaceBlocks = (text: readonly DocumentNode[], { from, to, blocks }: ChangedBlocks) =>
-  text.toSpliced(from, to - from, ...blocks);
+/** Compares two texts; undefined if either has no blocks at all. */
+export function compareBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
+  const was = (before as EditorDocument | null | undefined)?.content;
+  const is = (now as EditorDocument | null | undefined)?.content;
+  if (!was || !is) return undefined;
+  let from = 0;
+  while (from < Math.min(was.length, is.length) && isSameValue(was[from], is[from])) from += 1;
+  let [to, end] = [was.length, is.length];
+  while (to > from && end > from && isSameValue(was[to - 1], is[end - 1])) {
+    to -= 1;
+    end -= 1;
+  }
+  return { from, to, blocks: is.slice(from, end) };
+}
 
-/** The two texts of a save. */
-export interface SavedTexts {
+export function replaceBlocks(text: unknown, { from, to, blocks }: ChangedBlocks): EditorDocument {
+  const { content = [] } = text as EditorDocument;
+  return { type: 'doc', content: content.toSpliced(from, to - from, ...blocks) };
+}
+
+/** A change of a record with its text. */
+export interface TextUpdate extends Pick<TextSave, '__known' | '__isAhead'> {
   content?: unknown;
-  /** The text from which the writer has continued. */
-  __known?: unknown;
-  /** The known text as a change of `content`. They share almost all blocks, and a long text takes long to send. */
+  /** The known text while it is sent, as a change of `content`. */
   __knownBlocks?: ChangedBlocks;
 }
 
-/** Restores the known text of a save that was sent as a change of the new one. */
-export function withKnownText<Save extends SavedTexts>({ __knownBlocks, ...save }: Save) {
-  if (!__knownBlocks) return save;
-  const { content } = save.content as { content: DocumentNode[] };
-  return { ...save, __known: { type: 'doc', content: replaceBlocks(content, __knownBlocks) } };
+export function packKnownText<Update extends TextUpdate>(update: Update): Update {
+  const __knownBlocks = compareBlocks(update.content, update.__known);
+  return __knownBlocks ? { ...update, __known: undefined, __knownBlocks } : update;
+}
+
+export function unpackKnownText<Update extends TextUpdate>({ __knownBlocks, ...update }: Update) {
+  return __knownBlocks ? { ...update, __known: replaceBlocks(update.content, __knownBlocks) } : update;
 }

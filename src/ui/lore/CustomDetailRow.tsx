@@ -6,7 +6,7 @@ import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { useMenu } from '../kit/lists/menu';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { useOpenNovelId } from '../kit/open-novel-id';
-import { useSameValue } from '../kit/records/same-value';
+import { useSameValue } from '../kit/records/use-same-value';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useLoreByName } from '../novel/lore-of-novel';
 import { choiceIn, type DetailContent, detailsOf, entriesIn, lineIn, textIn } from './custom-details';

@@ -11,11 +11,12 @@ import type {
   LoreEntryPatch,
   LoreEntryType,
 } from '#shared/records/lore';
+import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
-import { isSameValue, useSameValue } from '../kit/records/same-value';
+import { useSameValue } from '../kit/records/use-same-value';
 import { createRequiredContext } from '../kit/required-context';
 import { type Basis, useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';

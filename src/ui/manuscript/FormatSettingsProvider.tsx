@@ -1,10 +1,10 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import type { NovelFormatSettings } from '#shared/records/preferences';
+import { isSameValue } from '#shared/same-value';
 import { FormatSettingsContext } from '../editor/format-settings';
 import { useSessionStorageState } from '../kit/frame/stored-state';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
-import { isSameValue } from '../kit/records/same-value';
 import { defaultFormatSettings } from './format-options';
 
 /**

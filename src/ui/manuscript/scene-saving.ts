@@ -1,15 +1,16 @@
 import { useEffect, useRef } from 'react';
 import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
+import { packKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import type { AppliedChange } from '#shared/records/revisions';
+import { isSameValue } from '#shared/same-value';
 import { documentJson } from '../editor/editor-value';
 import { documentForRevision } from '../editor/pending-text-plugin';
 import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
-import { isSameValue } from '../kit/records/same-value';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
-import { requestOf, withoutSharedBlocks } from '../kit/saving/unsent-requests';
+import { requestOf } from '../kit/saving/unsent-requests';
 import { usePageEvent } from '../kit/window-events';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
@@ -32,7 +33,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       needsRevision.current = true;
       const forRevision = editor && documentForRevision(editor.state);
       const patch = { content, ...change, __forRevision: forRevision && documentJson(forRevision) };
-      const { data } = await bridge.scenes.update(sceneId, withoutSharedBlocks(patch));
+      const { data } = await bridge.scenes.update(sceneId, packKnownText(patch));
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;
       texts.saved(sceneId, text, updatedAt);

@@ -5,9 +5,9 @@ import {
   docToPlainText,
   type EditorDocument,
 } from '#shared/documents/index';
+import { isSameValue } from '#shared/same-value';
 import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
-import { isSameValue } from '../kit/records/same-value';
 
 export type SceneContent = EditorDocument | null;
 

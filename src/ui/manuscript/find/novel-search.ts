@@ -1,9 +1,9 @@
 import { NovelSearchScope } from '#shared/records/search';
+import { isSameValue } from '#shared/same-value';
 import { Signal } from '#shared/signal';
 import type { SearchMatch } from '../../editor/search-highlight';
 import { heightOfBars } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
-import { isSameValue } from '../../kit/records/same-value';
 import { scrollToMiddle } from '../../novel/keep-in-place';
 import { findLine, keepLine, type Line } from '../text-line';
 import {

@@ -2,9 +2,9 @@ import { Fade, Typography, type TypographyProps } from '@mui/material';
 import { useCallback, useEffect, useState } from 'react';
 import { useRecordContext } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
+import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
-import { isSameValue } from '../../kit/records/same-value';
 import { type AutosaveOptions, useAutosaver } from '../../kit/saving/autosave';
 
 interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> {

@@ -2,8 +2,8 @@ import type { Diagnostic } from '@codemirror/lint';
 import { Alert, AlertTitle, Box } from '@mui/material';
 import { useMemo, useState } from 'react';
 import type { PromptInput } from '#shared/records/prompts';
+import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../../i18n/use-texts';
-import { isSameValue } from '../../kit/records/same-value';
 import { buildPromptEditorContext } from '../language/schema';
 import { TemplateEditor } from './TemplateEditor';
 

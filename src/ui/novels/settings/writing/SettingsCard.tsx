@@ -3,10 +3,10 @@ import type { ReactNode } from 'react';
 import { useNotify } from 'react-admin';
 import { novelPreferences } from '#shared/channels/novels';
 import { defaultAutoSummarySettings, defaultDialogueLineSettings } from '#shared/records/preferences';
+import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../../../i18n/use-texts';
 import { messageOf } from '../../../kit/errors';
 import { useNovelPreferences } from '../../../kit/records/novel-preferences';
-import { isSameValue } from '../../../kit/records/same-value';
 import { useAutosave } from '../../../kit/saving/autosave';
 import { requestOf } from '../../../kit/saving/unsent-requests';
 

@@ -1,5 +1,3 @@
-import { useRef } from 'react';
-
 /**
  * Compares records, lists and texts by their content, since reading them again creates new objects. Two versions of a
  * long text share most of their blocks. These are the same objects and need no comparison.
@@ -13,10 +11,3 @@ export function isSameValue(one: unknown, other: unknown): boolean {
 
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
-
-/** Returns the previous object as long as the content is equal, so that effects and memos do not run again. */
-export function useSameValue<Value>(value: Value): Value {
-  const kept = useRef(value);
-  if (!isSameValue(kept.current, value)) kept.current = value;
-  return kept.current;
-}

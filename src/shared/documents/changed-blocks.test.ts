@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
-import { withKnownText } from '#shared/documents/changed-blocks';
-import { withoutSharedBlocks } from './unsent-requests';
+import { packKnownText, unpackKnownText } from './changed-blocks';
 
 const blocks = Object.fromEntries(
   [...'abcd'].map((letter) => [letter, { type: 'paragraph', content: [{ type: 'text', text: letter }] }]),
@@ -18,7 +17,7 @@ it.each([
   ['ab', '', 'ab'],
 ])('of the known text "%s", a save of "%s" contains only the blocks "%s"', (known, now, sent) => {
   const save = { content: text(now), __known: text(known), __isAhead: true };
-  const packed = JSON.parse(JSON.stringify(withoutSharedBlocks(save)));
+  const packed = JSON.parse(JSON.stringify(packKnownText(save)));
   expect(packed.__knownBlocks.blocks).toEqual(text(sent).content);
-  expect(withKnownText(packed)).toEqual(save);
+  expect(unpackKnownText(packed)).toEqual(save);
 });
