@@ -205,6 +205,23 @@ test('letters typed right after opening the manuscript are not lost', async () =
   );
 });
 
+test('a novel that does not resume at the last position takes letters at its top', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  const [first, second] = sceneIds as [string, string];
+  await call('novels.update', novelId, { title: 'The Mole' });
+  await putCaretAfter(page, second, 'High');
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toContain(`"caret":{"sceneId":"${second}"`));
+  await page.locator('[aria-label="Format"]').click();
+  await page.locator('[role=switch]').click();
+  await page.keyboard.press('Escape');
+  await page.locator('[aria-label="Back to Novels"]').click();
+  await page.waitForFunction(() => location.hash === '#/novels');
+  await page.locator('button ::-p-text(The Mole)').click();
+  await page.keyboard.type('Fog. ', { delay: 20 });
+  await eventually(async () => expect(await shown(page, first)).toBe('Fog. Low tide.'));
+});
+
 test('returning to a novel by keyboard scrolls to the caret', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
   await call('novels.update', novelId, { title: 'The Lock' });

@@ -80,7 +80,8 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   const { texts } = useLatestNovel();
   const { registerSaveHandler } = useSavingRegister();
   const { settings } = useFormatSettings();
-  const savesPlace = mayBeSaved && settings.rememberCursorPosition !== false;
+  const isRemembered = settings.rememberCursorPosition !== false;
+  const savesPlace = mayBeSaved && isRemembered;
   const { isOutlineSidebarOpen } = useOutlineSidebar();
   /** The line at which the page stands. It cannot be found any more after the layout has changed. */
   const current = useRef<Line>(undefined);
@@ -120,11 +121,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   }, [key, isReady]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
-    // A scene that the writer has chosen gets the caret even if they do not want places to be remembered.
-    if (isReady && (destination.chosenScene || destination.left || savesPlace))
-      return resumeCaret(structure, destination);
-    // No caret is restored here, so the writer's keys must not wait for it.
-    if (isReady) takeReturnMode();
+    if (isReady) return resumeCaret(structure, destination, isRemembered ? placeInNovel(novelId) : {});
   }, [key, isReady]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `keepCurrent` reads a reference
   useLayoutEffect(() => {
@@ -198,8 +195,8 @@ const isElsewhere = () =>
 function resumeCaret(
   structure: NovelStructure,
   { line, sceneId: firstScene, chosenScene, left }: Destination,
+  stored: Place,
 ) {
-  const stored = placeInNovel(structure.id);
   // A browser that was killed has lost the latest places. The address has the block that the program has saved.
   const isOutdated = line.blockId && line.blockId !== stored.line?.blockId;
   const saved = left?.caret ?? (isOutdated ? undefined : stored.caret);
@@ -212,9 +209,9 @@ function resumeCaret(
     const returnMode = takeReturnMode();
     const caret = getTrackedCaret();
     const isInText = Boolean(caret?.editor.isFocused);
-    // The writer has gone to another scene or back, although the text in which they were may still be visible.
-    const isLeaving =
-      returnMode && (chosenScene ? caret?.sceneId !== chosenScene : left && (isInText || !isElsewhere()));
+    // The writer has gone to another scene, to a beat or back, although the text in which they were may still be visible.
+    const isInChosen = caret?.sceneId === chosenScene && !line.blockId;
+    const isLeaving = returnMode && (chosenScene ? !isInChosen : left && (isInText || !isElsewhere()));
     // Without that, they have already been in a text of this page, and may be at a button now.
     if (!isLeaving && (isElsewhere() || (caret && !chosenScene))) return;
     const place = positionOf(editor, sceneId === last.sceneId ? last : {});
