@@ -27,18 +27,22 @@ import {
 
 startOnce();
 
-test('a question can be typed right after a new chat was opened', async () => {
-  await beginChat('Only the gulls.');
-  models.setting.play = () => ({ text: 'The bell.' });
-  await click('Create new chat');
-  await page.keyboard.type('And then?');
-  await page.keyboard.press('Enter');
-  await untilMessages(2);
-  await untilReplied();
-  const chatText = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());
-  expect(chatText).toContain('And then?');
-  expect(chatText).toContain('The bell.');
-});
+test.each(['aside', 'header'])(
+  'a question can be typed right after the button in the %s has opened a new chat',
+  async (place) => {
+    await beginChat('Only the gulls.');
+    models.setting.play = () => ({ text: 'The bell.' });
+    if (place === 'header') await program.go('/novels/novel/chats');
+    await page.locator(`${place} [aria-label="Create new chat"]`).click();
+    await page.keyboard.type('And then?');
+    await page.keyboard.press('Enter');
+    await untilMessages(2);
+    await untilReplied();
+    const chatText = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());
+    expect(chatText).toContain('And then?');
+    expect(chatText).toContain('The bell.');
+  },
+);
 
 test('deleting an edited question with its reply brings back the question before the edit', async () => {
   await beginChat('The first answer.');

@@ -5,6 +5,8 @@ import type { ChatConversationSummary } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { holdKeys } from '../../kit/keys/key-queue';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { showInSidebar } from '../../kit/pending-chat-merge';
@@ -33,8 +35,11 @@ function NovelChats({ novelId }: { novelId: string }) {
   const chats = (data ?? []).filter((chat) => !chat.novelId || chat.novelId === novelId);
   const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
   const openWindow = useOpenWindow();
-  const open = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) =>
-    chat.novelId === novelId ? showInSidebar({ conversationId: chat.id, novelId }) : openWindow(chat);
+  const open = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) => {
+    if (chat.novelId !== novelId) return openWindow(chat);
+    showInSidebar({ conversationId: chat.id, novelId });
+    focusFieldWhenReady(`aside [data-chat="${chat.id}"] [data-disabled=false] .ProseMirror`);
+  };
   const { begin, clone, remove, dialog } = useChatActions(open);
   useChatInAddress(chats, async (id) => {
     const { data: detachedIds } = await bridge.chat.listDetached();
@@ -64,7 +69,8 @@ function NovelChats({ novelId }: { novelId: string }) {
           label={translate('chat.list.includeNovelLess')}
         />
         <NewChatSplitButton
-          onCreateStandard={() => begin({ novelId })}
+          // The first letters wait until `open` knows their field.
+          onCreateStandard={() => begin({ novelId }).finally(holdKeys('field').end)}
           onCreateCharacter={() => setChoosing(true)}
         />
       </ChatConversationList>
