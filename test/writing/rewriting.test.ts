@@ -322,8 +322,8 @@ test('a scene is rewritten in the parts between its beats, and a job links to it
   await page.locator('.scene button::-p-text(Apply)').wait();
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-ai-job-type=scene_beat_generation] ::-p-text(Jump to source)').click();
-  await page.waitForFunction(() => location.hash.includes('nodeId=between'));
-  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.keyboard.type('At dawn, ', { delay: 20 });
+  await page.locator('[data-id=between] p::-p-text(At dawn, Ann wakes)').wait();
 });
 
 const openThreeParts = () =>

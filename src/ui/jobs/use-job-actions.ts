@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { returnToWriting } from '../kit/keys/focus-new-field';
 import type { AiJobView } from './job';
 import { jobSourcePath } from './job-texts';
 import { cancelAiJob, retryAiJob } from './queue';
@@ -41,7 +42,8 @@ export function useJobActions(close: () => void) {
     async onJump({ id, source }: AiJobView) {
       const path = jobSourcePath(source);
       if (path) {
-        navigate(path);
+        if (source.kind !== 'chat_reply') returnToWriting();
+        navigate(path, { state: { isChosen: true } });
         close();
       } else if (source.kind !== 'chat_reply') return warn(translate('ai.jobs.drawer.jumpSourceUnavailable'));
       else if (!(await showChat(source.conversationId))) return;

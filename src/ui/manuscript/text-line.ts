@@ -47,8 +47,8 @@ export function positionOf(
     if (blockId && node.attrs.id === blockId)
       found = start + 1 + Math.max(node.content.size - (lettersAfter ?? node.content.size), 0);
   });
-  // The text may be shorter now.
-  return Math.min(found, edgeOfText(state, 'end').head);
+  // The text may be shorter now, and the text of a beat begins further inside its block.
+  return Selection.near(state.doc.resolve(Math.min(found, edgeOfText(state, 'end').head))).head;
 }
 
 type Edges = Pick<DOMRect, 'top' | 'bottom'>;
