@@ -1,14 +1,14 @@
 import { toError } from '#shared/errors';
 import { logger } from '../storage/logging';
-import type { CrashReporter } from './crash-reports';
+import { reportCrash } from './crash-reports';
 
 const log = logger.child('MAIN');
 
 /** Logs and reports unhandled errors; the program goes on. Returns a function that removes the handlers. */
-export function installProcessErrorHandlers(report: CrashReporter): () => void {
+export function installProcessErrorHandlers(): () => void {
   const handler = (message: string) => (thrown: unknown) => {
     log.fatal(message, { error: toError(thrown) });
-    report(thrown);
+    reportCrash(thrown);
   };
   const onException = handler('Unhandled exception in the main process.');
   const onRejection = handler('Unhandled rejection in the main process.');

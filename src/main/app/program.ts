@@ -6,7 +6,7 @@ import { Signal } from '#shared/signal';
 import { resolveReleaseKey, resolveUpdateFeed, shouldShowWindows } from '../storage/environment';
 import { flushLog, logger } from '../storage/logging';
 import { type CleanupTask, runCleanup } from './cleanup';
-import { startCrashReporting } from './crash-reports';
+import { servePageCrashes } from './crash-reports';
 import { filledMarkerPath, writeClosedMarker } from './database-file';
 import { serveFloaterOverlay } from './floaters/channels';
 import { FloaterOverlay } from './floaters/overlay';
@@ -67,10 +67,7 @@ export class Program {
       releaseKey: resolveReleaseKey(),
     });
     // These handlers stay until the end. Otherwise a second signal or an error would interrupt the cleanup.
-    this.cleanupTasks.unshift(
-      this.quitOnSignals(quitOn),
-      installProcessErrorHandlers(startCrashReporting(this.router, programVersion())),
-    );
+    this.cleanupTasks.unshift(this.quitOnSignals(quitOn), installProcessErrorHandlers());
     // The database closes after the windows: until then, their pages still load from it.
     this.cleanupTasks.push(() => this.closeDatabase());
     this.desktop = this.openDesktop(browser, pageFolder);
@@ -87,6 +84,7 @@ export class Program {
 
   async start() {
     serveWindowControls(this.router, this.windows);
+    servePageCrashes(this.router);
     // The page loads while the services do. Its requests wait for their handlers.
     const windowOpening = this.openMainWindowOnce();
     // An error is thrown below, where the start waits for the window. Until then it must not count as unhandled.

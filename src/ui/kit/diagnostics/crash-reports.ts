@@ -3,11 +3,12 @@ import { bridge } from '../bridge';
 
 let origin: CrashOrigin | undefined;
 
+/** Sets the version that the reports name. Without it, as in unit tests, nothing is reported. */
 export function startCrashReports(newOrigin: CrashOrigin) {
   origin = newOrigin;
 }
 
-/** Gives a crash report to the program, which sends it if the writer allows that. Pages have no network access. */
-export function reportCrash(reason: unknown, details: CrashDetails) {
-  if (origin) bridge.crashReports.send(writeCrashReport(reason, origin, details));
+/** Reports an unhandled error of the page. The program sends the report, since pages have no access to the network. */
+export function reportCrash(thrown: unknown, details: CrashDetails) {
+  if (origin) bridge.crashReports.send(writeCrashReport(thrown, origin, details));
 }
