@@ -19,74 +19,76 @@ interface ThreadActions extends ReturnType<typeof buildMessageActions> {
 }
 
 /**
- * Actions that change old messages. The remaining messages keep their place on the screen. The functions stay the same
- * while the chat changes, so that the messages do not render again.
+ * The buttons at each message. `latest` always has the newest state of the chat, which changes while an action waits for
+ * the program or the writer.
  */
-export function buildMessageActions(context: {
+export function buildMessageActions(latest: {
   readonly current: ThreadData & { editing: ReturnType<typeof useEditing> };
 }) {
-  const before = (message: ChatMessage) => {
-    const { messages } = context.current;
-    return messages.slice(0, messages.indexOf(message));
-  };
-  const hold = (message: ChatMessage | undefined) =>
-    context.current.scrollAnchor.current?.hold({
+  /**
+   * The message as it is stored, with its final id and text, once it is loaded again. Undefined if it was a failed reply,
+   * which is gone.
+   */
+  async function findStored(shown: ChatMessage) {
+    const { messages, untilStored } = latest.current;
+    const index = messages.indexOf(shown);
+    await untilStored();
+    return latest.current.messages[index];
+  }
+
+  /** Keeps the last message that an action does not change at its place on the screen. */
+  function keepInPlace(message: ChatMessage | undefined) {
+    latest.current.scrollAnchor.current?.hold({
       at: message ? [messageSelector(message.id)] : [],
       scrollsIntoView: true,
       // The pressed button may disappear with its message.
       focus: '[data-chat-message-id][tabindex="0"]',
     });
-
-  /**
-   * Waits until a new message is loaded with its final id and text. Undefined if it was a failed reply, which is gone.
-   */
-  const waitUntilStored = async (message: ChatMessage) => {
-    const { messages, untilStored } = context.current;
-    const index = messages.indexOf(message);
-    await untilStored();
-    return context.current.messages[index];
-  };
+  }
 
   let isRegenerating = false;
-  async function onRegenerate(answer: ChatMessage) {
+  async function onRegenerate(shown: ChatMessage) {
     // A double click must not ask twice. The first click has no visible effect yet.
     if (isRegenerating) return;
     isRegenerating = true;
-    await waitUntilStored(answer)
-      .then((stored) => stored && regenerateAnswer(stored))
-      .finally(() => {
-        isRegenerating = false;
-      });
+    try {
+      const answer = await findStored(shown);
+      if (answer) await regenerate(answer);
+    } finally {
+      isRegenerating = false;
+    }
   }
 
-  async function regenerateAnswer(answer: ChatMessage) {
-    const { attempt, sendMessage } = context.current;
-    const { conversationId } = answer;
-    hold(before(answer).findLast(({ role }) => role === 'user'));
+  /** Asks the question of an answer again, in a new branch. */
+  async function regenerate(answer: ChatMessage) {
+    const { messages, attempt, sendMessage } = latest.current;
+    keepInPlace(messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user'));
     const plan = await attempt(
       () => bridge.chat.prepareAssistantRegeneration({ messageId: answer.id }),
       'chat.editError',
     );
     if (!plan) return;
     const { branch, text, attachments, sourceAssistantMessageId, sourceUserMessageId } = plan.data;
-    const source = { sourceAssistantMessageId, sourceUserMessageId };
     sendMessage({
-      conversationId,
+      conversationId: answer.conversationId,
       branchId: branch.id,
       text,
       attachments,
-      ...source,
+      sourceAssistantMessageId,
+      sourceUserMessageId,
       persistSelection: false,
     });
   }
 
-  async function onDelete(shownMessage: ChatMessage) {
-    const message = await waitUntilStored(shownMessage);
+  /** Deletes a message with everything that follows it. */
+  async function onDelete(shown: ChatMessage) {
+    const message = await findStored(shown);
     if (!message) return;
-    const { messages, branchContent, ask, attempt, translate } = context.current;
-    const later = messages.slice(messages.indexOf(message) + 1);
+    const { messages, branchContent, ask, attempt, translate } = latest.current;
+    const index = messages.indexOf(message);
+    const laterIds = messages.slice(index + 1).map(({ id }) => id);
     const hasBranches = branchContent?.slots.some(({ anchorMessageId }) =>
-      later.some(({ id }) => id === anchorMessageId),
+      laterIds.includes(anchorMessageId),
     );
     const isSure = await ask({
       text: translate(`chat.message.deleteFromHere${hasBranches ? 'WithBranches' : 'CurrentPath'}`),
@@ -94,31 +96,32 @@ export function buildMessageActions(context: {
       isDestructive: true,
     });
     if (!isSure) return;
-    hold(before(message).at(-1));
+    keepInPlace(messages[index - 1]);
     await attempt(
       () => bridge.chat.deleteFromMessage({ messageId: message.id }),
       'chat.message.deleteFromHereError',
     );
   }
 
+  /** Shows the next branch of a slot, or the one before. */
   async function onStepBranch(slot: ChatBranchSlot, step: 1 | -1) {
     const { variantBranchIds, selectedVariantBranchId, anchorMessageId, slotId } = slot;
     const next = variantBranchIds[variantBranchIds.indexOf(selectedVariantBranchId) + step];
-    if (!next || !(await context.current.editing.onCancelEdit())) return;
+    if (!next || !(await latest.current.editing.onCancelEdit())) return;
     const navigator = `[data-chat-branch-slot-id="${CSS.escape(slotId)}"]`;
-    context.current.scrollAnchor.current?.hold({
+    latest.current.scrollAnchor.current?.hold({
       at: [navigator, messageSelector(anchorMessageId)],
       focus: `${navigator} [data-step="${step}"]`,
     });
-    context.current.selectBranch(next);
+    latest.current.selectBranch(next);
   }
 
-  async function onEdit(shownMessage: ChatMessage) {
+  async function onEdit(shown: ChatMessage) {
     // Keys wait for the text field of the message. `focusFieldWhenReady` replaces this wait by its own.
     const keys = holdKeys('field');
-    const message = await waitUntilStored(shownMessage);
+    const message = await findStored(shown);
     if (!message) return keys.end();
-    await context.current.editing.start(message);
+    await latest.current.editing.start(message);
     focusFieldWhenReady(editedFieldSelector(message.id));
   }
 
