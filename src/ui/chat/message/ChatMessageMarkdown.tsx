@@ -10,6 +10,7 @@ import {
   isRepetitive,
   keepLineBreaks,
   linkRemoteImages,
+  type MarksByBlock,
   parsePlainText,
   refuseDeepText,
   type SearchMark,
@@ -19,8 +20,7 @@ interface ChatMessageMarkdownProps {
   content: string;
   /** The role of the sender. `user` has colours for a background in the primary colour. */
   tone: string;
-  /** The search matches in each block of the text. */
-  marks?: readonly (readonly SearchMark[])[];
+  marks?: MarksByBlock;
 }
 
 /** Renders the text of a message. It never loads remote content and never runs scripts. */

@@ -18,6 +18,9 @@ export interface SearchMark {
   isActive: boolean;
 }
 
+/** The search matches in a message, by the index of the block that contains them. */
+export type MarksByBlock = Record<number, SearchMark[]>;
+
 /** Replaces nodes of a tree. `replace` returns undefined for a node that stays. */
 function replaceNodes(
   parent: TreeNode,

@@ -1,6 +1,7 @@
 import { Box } from '@mui/material';
-import { createContext, type ReactNode, useContext, useState, useSyncExternalStore } from 'react';
+import { createContext, type ReactNode, useContext, useMemo, useState, useSyncExternalStore } from 'react';
 import { useFindShortcut } from '../../kit/find/find-scopes';
+import type { MarksByBlock } from '../message/markdown-plugins';
 import { ChatSearch } from './chat-search';
 
 const ChatSearchContext = createContext<ChatSearch | null>(null);
@@ -29,8 +30,9 @@ export function useChatSearch() {
   return { search, ...useSyncExternalStore(search.subscribe, () => search.state) };
 }
 
-/** The search marks in a message. The same object until one of them changes. */
-export function useSearchMarks(messageId: string) {
+/** The search marks in a message. They are compared as text, so that only messages with other marks render again. */
+export function useSearchMarks(messageId: string): MarksByBlock {
   const search = useChatSearcher();
-  return useSyncExternalStore(search.subscribe, () => search.marksOf(messageId));
+  const marks = useSyncExternalStore(search.subscribe, () => JSON.stringify(search.marksOf(messageId)));
+  return useMemo(() => JSON.parse(marks), [marks]);
 }

@@ -1,6 +1,6 @@
 import { Signal } from '#shared/signal';
 import { findTextOccurrences } from '#shared/text-occurrences';
-import type { SearchMark } from '../message/markdown-plugins';
+import type { MarksByBlock, SearchMark } from '../message/markdown-plugins';
 import type { ScrollAnchor } from '../thread/scroll-anchor';
 
 interface ChatMatch extends Omit<SearchMark, 'isActive'> {
@@ -21,55 +21,62 @@ interface ChatSearchState {
   focusKey: number;
 }
 
-type Marks = readonly (readonly SearchMark[])[];
-
 const closed = { isOpen: false, query: '', matches: [], activeId: null };
 const visibleMessage = ':is([data-chat-message-role=user], [data-chat-message-role=assistant])';
 const REFRESH_INTERVAL_MS = 80;
 
 /**
- * Searches the chat on the page. It reads the rendered text and tells each message which marks to draw. Only messages
- * near the view get marks, because a single letter may have thousands of matches.
+ * Searches the messages of a chat as they stand on the page, and again whenever the page has changed them. The messages
+ * draw the matches themselves, from `marksOf`.
  */
 export class ChatSearch {
   state: ChatSearchState = { ...closed, caseSensitive: false, wholeWord: false, focusKey: 0 };
-  /** The scroll position of `list`. */
-  private scrollAnchor: ScrollAnchor | null = null;
-  private list: HTMLElement | null = null;
   private readonly changed = new Signal();
-  private marks = new Map<string, Marks>();
-  private timer: ReturnType<typeof setTimeout> | undefined;
-  private readonly changes = new MutationObserver(() => this.refreshSoon());
-  private focusedBefore: Element | null = null;
-
   readonly subscribe = this.changed.subscribe;
-
-  readonly marksOf = (messageId: string) => this.marks.get(messageId);
+  private list: HTMLElement | null = null;
+  private scrollAnchor: ScrollAnchor | null = null;
+  /** The messages in or near the view. Only they get marks, because a single letter may have thousands of matches. */
+  private nearMessages = new Set<string | null>();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private focusedBefore: Element | null = null;
 
   /** Sets the list of messages to search. Returns a function that detaches it. */
   attach(list: HTMLElement, scrollAnchor: ScrollAnchor): () => void {
     this.list = list;
     this.scrollAnchor = scrollAnchor;
-    list.addEventListener('scroll', this.onScroll, { passive: true });
-    if (this.state.isOpen) this.watch();
+    const changes = new MutationObserver(this.refreshSoon);
+    changes.observe(list, { childList: true, characterData: true, subtree: true });
+    const onScroll = () => this.state.matches.length > 0 && this.update({});
+    list.addEventListener('scroll', onScroll, { passive: true });
+    this.refreshSoon();
     return () => {
-      list.removeEventListener('scroll', this.onScroll);
-      this.stopWatching();
+      changes.disconnect();
+      list.removeEventListener('scroll', onScroll);
       this.list = null;
       this.update({ matches: [], activeId: null });
     };
   }
 
-  readonly openSearch = () => {
-    if (!this.state.isOpen) {
-      this.focusedBefore = document.activeElement;
-      this.watch();
+  /** The marks in a message. */
+  marksOf(messageId: string): MarksByBlock {
+    const { matches, activeId } = this.state;
+    const marks: MarksByBlock = {};
+    if (!this.nearMessages.has(messageId)) return marks;
+    for (const { id, from, to, ...match } of matches) {
+      if (match.messageId !== messageId) continue;
+      const ofBlock = marks[match.blockIndex] ?? [];
+      marks[match.blockIndex] = ofBlock;
+      ofBlock.push({ id, from, to, isActive: id === activeId });
     }
+    return marks;
+  }
+
+  readonly openSearch = () => {
+    if (!this.state.isOpen) this.focusedBefore = document.activeElement;
     this.update({ isOpen: true, focusKey: this.state.focusKey + 1 });
   };
 
   readonly closeSearch = () => {
-    this.stopWatching();
     this.update(closed);
     if (this.focusedBefore instanceof HTMLElement) this.focusedBefore.focus();
   };
@@ -91,12 +98,9 @@ export class ChatSearch {
     // The search for the last typed letters may still be waiting. The writer means its matches, not the former ones.
     if (this.timer) this.refresh();
     const { matches, activeId } = this.state;
-    if (matches.length === 0) return;
-    const at = Math.max(
-      matches.findIndex(({ id }) => id === activeId),
-      0,
-    );
-    this.goTo(matches[(at + direction + matches.length) % matches.length]!);
+    const next = matches.findIndex(({ id }) => id === activeId) + direction;
+    const match = matches.at(next % matches.length);
+    if (match) this.goTo(match);
   }
 
   private goTo(match: ChatMatch): void {
@@ -104,95 +108,55 @@ export class ChatSearch {
     this.update({ activeId: match.id });
   }
 
-  private watch(): void {
-    if (this.list) this.changes.observe(this.list, { childList: true, characterData: true, subtree: true });
-    this.refreshSoon();
-  }
-
-  private stopWatching(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    this.changes.disconnect();
-  }
-
-  private refreshSoon(): void {
-    this.timer ??= setTimeout(() => this.refresh(), REFRESH_INTERVAL_MS);
-  }
+  private readonly refreshSoon = () => {
+    if (this.state.isOpen) this.timer ??= setTimeout(() => this.refresh(), REFRESH_INTERVAL_MS);
+  };
 
   /** Searches again. If the active match still exists, it stays active and the view does not move. */
   private refresh(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
-    const matches = this.list && this.state.isOpen ? this.find(this.list) : [];
-    const isStillThere = matches.some(({ id }) => id === this.state.activeId);
+    const matches = this.list ? findMatches(this.list, this.state) : [];
     this.update({ matches });
-    if (matches[0] && !isStillThere) this.goTo(matches[0]);
+    if (matches[0] && !matches.some(({ id }) => id === this.state.activeId)) this.goTo(matches[0]);
   }
-
-  private find(list: HTMLElement): ChatMatch[] {
-    const { query, caseSensitive, wholeWord } = this.state;
-    if (!query.trim()) return [];
-    return [...list.querySelectorAll(`${visibleMessage} [data-chat-message-content]`)].flatMap((content) => {
-      const messageId = content.getAttribute('data-chat-message-content')!;
-      return [...content.querySelectorAll('[data-chat-block]')].flatMap((block, blockIndex) =>
-        findTextOccurrences(block.textContent ?? '', { query, caseSensitive, wholeWord }).map(
-          ({ from, to }) => ({
-            id: `${messageId}:${blockIndex}:${from}`,
-            messageId,
-            block,
-            blockIndex,
-            from,
-            to,
-          }),
-        ),
-      );
-    });
-  }
-
-  /** Moves the marks to the messages that are near the view now. */
-  private readonly onScroll = () => {
-    if (this.state.matches.length > 0) this.update({});
-  };
 
   private update(change: Partial<ChatSearchState>): void {
     this.state = { ...this.state, ...change };
-    this.marks = this.buildMarks();
+    this.nearMessages = this.scrollAnchor?.nearMessages() ?? new Set();
     this.changed.emit();
   }
+}
 
-  /** Builds the marks by message. Messages with unchanged marks keep the same object, so they do not render again. */
-  private buildMarks(): Map<string, Marks> {
-    const { matches, activeId } = this.state;
-    const nearMessages = this.scrollAnchor?.nearMessages() ?? new Set();
-    const drawn = new Map<string, SearchMark[][]>();
-    for (const { messageId, blockIndex, id, from, to } of matches) {
-      if (!nearMessages.has(messageId)) continue;
-      const blocks = drawn.get(messageId) ?? [];
-      blocks[blockIndex] = [...(blocks[blockIndex] ?? []), { id, from, to, isActive: id === activeId }];
-      drawn.set(messageId, blocks);
-    }
-    return new Map(
-      [...drawn].map(([id, marks]) => {
-        const previous = this.marks.get(id);
-        return [id, previous && JSON.stringify(previous) === JSON.stringify(marks) ? previous : marks];
-      }),
+function findMatches(list: HTMLElement, { query, caseSensitive, wholeWord }: ChatSearchState): ChatMatch[] {
+  if (!query.trim()) return [];
+  return [...list.querySelectorAll(`${visibleMessage} [data-chat-message-content]`)].flatMap((content) => {
+    const messageId = content.getAttribute('data-chat-message-content')!;
+    return [...content.querySelectorAll('[data-chat-block]')].flatMap((block, blockIndex) =>
+      findTextOccurrences(block.textContent ?? '', { query, caseSensitive, wholeWord }).map(
+        ({ from, to }) => ({
+          id: `${messageId}:${blockIndex}:${from}`,
+          messageId,
+          block,
+          blockIndex,
+          from,
+          to,
+        }),
+      ),
     );
-  }
+  });
 }
 
 /** The text range of a match on the page. */
 function rangeOf({ block, from, to }: ChatMatch): Range {
   const range = document.createRange();
-  range.selectNodeContents(block);
   const texts = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
   let start = 0;
-  for (let node = texts.nextNode() as Text | null; node; node = texts.nextNode() as Text | null) {
-    const end = start + node.length;
-    if (start <= from && from < end) range.setStart(node, from - start);
-    if (start < to && to <= end) {
-      range.setEnd(node, to - start);
-      break;
-    }
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    const end = start + text.length;
+    if (start <= from && from < end) range.setStart(text, from - start);
+    if (start < to && to <= end) range.setEnd(text, to - start);
     start = end;
   }
   return range;
