@@ -316,6 +316,30 @@ test('a double click adds one chapter, although the first click moves the button
   expect(titles).toEqual(['Untitled Chapter', 'Ferry', 'Weir']);
 });
 
+test.each([
+  ['works', 0],
+  ['does nothing if the writer moves the pointer away', 40],
+])('a click on a button that the layout moves away while it is pressed %s', async (_, distance) => {
+  const { sceneIds } = await openNovel(paragraphs('Dawn.'));
+  await call('scenes.update', sceneIds[0], { subtitle: 'Rain' });
+  await page.waitForSelector('[aria-label="Scene subtitle"]');
+  const button = await page.waitForSelector('.scene .outline-panel [aria-haspopup=menu]');
+  const place = async () => (await button!.boundingBox())!;
+  const { x, y, width, height } = await place();
+  const [left, top] = [x + width / 2, y + height / 2];
+  await page.mouse.move(left, top);
+  await page.mouse.down();
+  const subtitle = 'Rain on the fields, on the river and on the roofs of the valley, all day and all night';
+  await call('scenes.update', sceneIds[0], { subtitle });
+  await eventually(async () => expect((await place()).y).toBeGreaterThan(y + height));
+  await page.mouse.move(left + distance, top);
+  await page.mouse.up();
+  // The menu would open by the next frame.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  expect(Boolean(await page.$('[role=menu]'))).toBe(distance === 0);
+  await page.keyboard.press('Escape');
+});
+
 test('letters typed for a new subtitle are not lost, even if it is stored late', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   const [typed, goOn] = deferred();

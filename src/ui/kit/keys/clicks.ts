@@ -1,4 +1,4 @@
-/** A double click whose first half has replaced the button under the pointer. Its second half must not press the new one. */
+/** Finds the button that the writer means when the page changes under the pointer. */
 
 const buttons =
   'button, a, label, [role=button], [role=link], [role=tab], [role^=menuitem], [role=option], .MuiChip-deleteIcon';
@@ -23,3 +23,19 @@ export function ignoreSecondClick() {
 /** Whether this is the second half of a double click, and the first half has put another button or text in its place. */
 export const isStrayClick = ({ detail, target }: MouseEvent): boolean =>
   detail === 2 && pressed !== undefined && labelOf(buttonAt(target)) !== pressed.label;
+
+/** The distance in pixels by which the hand may move during a click. */
+const clickTolerance = 4;
+let pressedAt = { x: 0, y: 0 };
+
+/** Lets a pressed button keep the pointer. Without it, a button that the layout moves away would get no click. */
+export function holdPointer({ target, pointerId, clientX: x, clientY: y }: PointerEvent) {
+  pressedAt = { x, y };
+  buttonAt(target)?.setPointerCapture(pointerId);
+}
+
+/** Takes the pointer from a pressed button that the writer has left. */
+export function releasePointer({ target, pointerId, clientX, clientY }: PointerEvent) {
+  const hasLeft = Math.hypot(clientX - pressedAt.x, clientY - pressedAt.y) > clickTolerance;
+  if (hasLeft && target instanceof Element) target.releasePointerCapture(pointerId);
+}

@@ -1,4 +1,4 @@
-import { isStrayClick, rememberPress } from './clicks';
+import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
 import { clickLater, isReplaying, isTaskRunning, leavePlace, typeLater, waitsForTyping } from './key-queue';
 import { beginHistoryNavigation } from './page-change';
@@ -61,6 +61,8 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     typeLater(awaited, () => void document.execCommand('insertText', false, data));
   },
   compositionstart: holdComposition,
+  pointerdown: holdPointer,
+  pointermove: releasePointer,
   mousedown(event) {
     // The buttons for back and forward would move the caret on the page that the writer leaves.
     if (event.button > 2) return take(event);
