@@ -145,6 +145,21 @@ test('F6 moves the focus from the text through the bars and back to the caret', 
   expect(await shown(page, sceneIds[0]!)).toBe('Lowered tide.');
 });
 
+test('F6 leads from a note beside the text back to the caret, which the note does not hide', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
+  await call('notes.create', { novelId });
+  await putCaretAfter(page, sceneIds[0]!, 'Low');
+  await page.locator('[role=tab]::-p-text(Note Book)').click();
+  await page.locator('aside [aria-label^="View note"]').click();
+  await page.waitForSelector('[aria-label="Note name"]:focus');
+  await page.keyboard.down('Shift');
+  for (const _ of ['sidebar', 'header', 'toolbar', 'text']) await page.keyboard.press('F6');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('er');
+  expect(await shown(page, sceneIds[0]!)).toBe('Lower tide.');
+  expect(await page.$('[aria-label="Note name"]')).toBeNull();
+});
+
 test('no buttons of the bars overlap in the narrowest window', async () => {
   await openNovel(paragraphs('Low tide.'));
   await page.setViewport({ width: 638, height: 720 });

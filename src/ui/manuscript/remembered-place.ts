@@ -184,8 +184,11 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   }, [mayBeSaved, savesPlace, isReady, key, novelId, registerSaveHandler]);
 }
 
+/** Whether the writer is in another field, a menu or a dialog. The card of a note or entry may not have the focus yet. */
 const isElsewhere = () =>
-  isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
+  isWritingInSight() ||
+  Boolean(document.activeElement?.closest('[role=menu], [role=dialog]')) ||
+  document.querySelector('#root [role=dialog]') !== null;
 
 /**
  * Restores the caret where the writer stopped, or at the start of the scene that they have chosen, unless they are

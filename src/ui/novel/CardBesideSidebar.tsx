@@ -40,9 +40,9 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     mousedown(event) {
       if (!isInsidePopoverSurface(event, card.current, frame)) onClose();
     },
-    // A shortcut may move the focus into the toolbar, such as Ctrl+F. The card would hide it.
+    // A key may also lead to the text or its toolbar, such as F6 or Ctrl+F. The card would hide them.
     focusin({ target }) {
-      if ((target as Element).closest('[data-tamberlyn-context-bar]')) onClose();
+      if ((target as Element).closest('#main-content')) onClose();
     },
   });
   useEffect(

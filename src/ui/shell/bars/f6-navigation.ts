@@ -11,19 +11,22 @@ const firstShown = (selector: string, container: ParentNode = document) =>
 
 /** Lets F6 move the focus from the text to each bar and back to the text. With Shift, the order is reversed. */
 export function useF6Navigation() {
-  const lastElement = useRef<Element>(null);
+  const lastElement = useRef<HTMLElement>(null);
   useWindowListeners({
+    focusin({ target }) {
+      const element = target as HTMLElement;
+      if (element.closest('#main-content') && !element.closest(bars.join())) lastElement.current = element;
+    },
     keydown(event) {
       const { activeElement } = document;
       if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey || isInDialog()) return false;
       const shownBars = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
       const at = shownBars.findIndex((bar) => bar.contains(activeElement));
-      if (at < 0) lastElement.current = activeElement;
       // The text comes before the first bar and after the last one.
       const targets = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
       const target = targets.at((at + (event.shiftKey ? 0 : 2)) % targets.length);
       // The writer may have been in no text before, or in one that has been deleted since.
-      if (target instanceof HTMLElement && target.matches('body *')) target.focus();
+      if (target?.isConnected) target.focus();
       else (activeElement as HTMLElement).blur();
       return true;
     },
