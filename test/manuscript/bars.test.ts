@@ -122,6 +122,24 @@ test('clicks in the sidebar and in menus keep the caret in the text', async () =
   expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm. Calm.');
 });
 
+test('the arrow keys go on from a label that was just assigned', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+  await page.focus(`#scene-${sceneIds[0]} [aria-label="Assign labels"]`);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menuitem]:focus');
+  const names = await page.$$eval('[aria-label^="Assign label:"]', (all) =>
+    all.map((item) => item.ariaLabel),
+  );
+  for (const key of ['Enter', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key);
+  const rest = names.filter((name) => name !== names[0] && name !== names[2]);
+  await eventually(async () =>
+    expect(
+      await page.$$eval('[aria-label^="Assign label:"]', (all) => all.map((item) => item.ariaLabel)),
+    ).toEqual(rest),
+  );
+  await page.keyboard.press('Escape');
+});
+
 test('F6 moves the focus from the text through the bars and back to the caret', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   await putCaretAfter(page, sceneIds[0]!, 'Low');

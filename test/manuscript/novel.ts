@@ -113,7 +113,7 @@ export const labelsOf = (page: Page, sceneId: string) =>
 export async function setLabels(page: Page, sceneId: string, ...labels: string[]) {
   await page.click(`#scene-${sceneId} [aria-label="Assign labels"]`);
   for (const label of labels) await page.locator(`[aria-label="Assign label: ${label}"]`).click();
-  // The chosen item leaves the menu, which then takes the focus again.
+  // The chosen item leaves the menu, and the next one takes the focus.
   await page.waitForFunction(() => document.activeElement !== document.body);
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${textIn(sceneId)}:focus`);

@@ -96,7 +96,10 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
           <MenuItem
             key={label.id}
             aria-label={text('assignLabelAria_action_command', { label: label.label })}
-            onClick={() => onAdd(label)}
+            onClick={({ currentTarget }) => {
+              focusAfterDeletion(currentTarget);
+              onAdd(label);
+            }}
           >
             {label.color && (
               <ListItemIcon>

@@ -2,7 +2,7 @@ import { ignoreSecondClick } from './clicks';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
-  'a[href], button:not(:disabled), input:not(:disabled, [aria-hidden="true"]), textarea:not(:disabled)';
+  'a[href], button:not(:disabled), input:not(:disabled, [aria-hidden="true"]), textarea:not(:disabled), [role=menuitem]';
 
 /**
  * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The focus moves to
