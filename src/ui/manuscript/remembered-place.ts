@@ -184,11 +184,8 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   }, [mayBeSaved, savesPlace, isReady, key, novelId, registerSaveHandler]);
 }
 
-/** Whether the writer is in another field, a menu or a dialog. The card of a note or entry may not have the focus yet. */
 const isElsewhere = () =>
-  isWritingInSight() ||
-  Boolean(document.activeElement?.closest('[role=menu], [role=dialog]')) ||
-  document.querySelector('#root [role=dialog]') !== null;
+  isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
 
 /**
  * Restores the caret where the writer stopped, or at the start of the scene that they have chosen, unless they are
@@ -217,6 +214,8 @@ function resumeCaret(
     const isLeaving = returnMode && (chosenScene ? !isInChosen : left && (isInText || !isElsewhere()));
     // Without that, they have already been in a text of this page, and may be at a button now.
     if (!isLeaving && (isElsewhere() || (caret && !chosenScene))) return;
+    // An undo may have opened the page with the card of an entry, which does not have the focus yet.
+    if (!returnMode && document.querySelector('#root [role=dialog]')) return;
     const place = positionOf(editor, sceneId === last.sceneId ? last : {});
     if (isInSight(edgesOf(editor, place))) focusText(editor, place);
     // The page has opened at the start of the chosen scene.
