@@ -117,12 +117,11 @@ export function buildMessageActions(latest: {
   }
 
   async function onEdit(shown: ChatMessage) {
-    // Keys wait for the text field of the message. `focusFieldWhenReady` replaces this wait by its own.
     const keys = holdKeys('field');
     const message = await findStored(shown);
     if (!message) return keys.end();
     await latest.current.editing.start(message);
-    focusFieldWhenReady(editedFieldSelector(message.id));
+    focusFieldWhenReady(editedFieldSelector(message.id), keys);
   }
 
   return { onEdit, onRegenerate, onDelete, onStepBranch };

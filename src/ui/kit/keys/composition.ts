@@ -1,4 +1,4 @@
-import { holdKeys, isReplaying, typeLater, waitsForTyping } from './key-queue';
+import { holdKeys, isReplaying, mustKeysWait, typeLater } from './key-queue';
 
 let completion = Promise.resolve();
 /** Resolves when an input method has completed its text. An undo must not change the field before. */
@@ -9,8 +9,7 @@ export const untilComposed = () => completion;
  * keys are still waiting, it is taken out again when it is complete, and waits behind them.
  */
 export function holdComposition() {
-  const awaited = waitsForTyping();
-  if (isReplaying() || !awaited.length) return;
+  if (isReplaying() || !mustKeysWait()) return;
   const { end } = holdKeys('composition');
   completion = new Promise((resolve) => {
     const listening = new AbortController();
@@ -23,7 +22,7 @@ export function holdComposition() {
     const takeOut = ({ data }: CompositionEvent) => {
       selectBackwards(data.length);
       if (data) document.execCommand('delete');
-      typeLater(awaited, () => void document.execCommand('insertText', false, data));
+      typeLater(() => void document.execCommand('insertText', false, data));
       finish();
     };
     window.addEventListener('compositionend', takeOut, { signal });

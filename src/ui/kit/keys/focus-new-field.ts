@@ -5,7 +5,7 @@ import { isAnswerDue } from '../bridge';
 import { isDefaultName } from '../records/default-names';
 import { ignoreSecondClick } from './clicks';
 import { isTyping } from './input';
-import { dropKeysFor, holdKeys, typeKeysIn, type Wait } from './key-queue';
+import { dropKeysFor, holdKeys, isAwaited, typeKeysIn, type Wait } from './key-queue';
 import { isWriting } from './writing-place';
 
 /** The first or last position of a text where the caret is visible, which excludes folded blocks. */
@@ -51,9 +51,12 @@ export function focusField(selector: string) {
 const longestWait = 120;
 const waitCost = () => (isAnswerDue() ? 0.2 : 1);
 
-/** Focuses a field as soon as it appears. Until then the writer's keys wait for it, even if they click elsewhere. */
-export function focusFieldWhenReady(selector: string) {
-  const fieldWait = holdKeys('field', () => Boolean(document.activeElement?.matches(selector)));
+/**
+ * Focuses a field as soon as it appears. Until then the writer's keys wait for it, even if they click elsewhere. Pass the
+ * wait if keys are held for the field already.
+ */
+export function focusFieldWhenReady(selector: string, fieldWait = holdKeys('field')) {
+  fieldWait.hasArrived = () => Boolean(document.activeElement?.matches(selector));
   const lookSoon = (timeLeft: number) =>
     requestAnimationFrame(() => {
       if (!fieldWait.isOver && !enterWhenThere(selector, fieldWait, timeLeft <= 0))
@@ -74,7 +77,7 @@ function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean):
   }
   if (!field && !isLastLook) return false;
   if (!field) dropKeysFor(fieldWait);
-  else if (fieldWait.isAbandoned && isWriting())
+  else if (!isAwaited(fieldWait) && isWriting())
     typeKeysIn({ field, enter: () => enterField(field) }, fieldWait);
   else {
     enterField(field);

@@ -1,6 +1,6 @@
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
-import { clickLater, isReplaying, isTaskRunning, leavePlace, typeLater, waitsForTyping } from './key-queue';
+import { clickLater, isReplaying, isTaskRunning, leavePlace, mustKeysWait, typeLater } from './key-queue';
 import { beginHistoryNavigation } from './page-change';
 import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 
@@ -44,10 +44,9 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
   keydown(event) {
     if (isReplaying() || event.isComposing || modifiers.includes(event.key)) return;
     const isForBrowser = isReplayedKey(event) || historyDirection(event) || isComposed(event);
-    const awaited = isForBrowser ? [] : waitsForTyping();
-    if (awaited.length) {
+    if (!isForBrowser && mustKeysWait()) {
       take(event);
-      typeLater(awaited, (later) => shortcuts(later) || replayKey(later), event);
+      typeLater((later) => shortcuts(later) || replayKey(later), event);
     } else if (!isForBrowser && shortcuts(event)) event.preventDefault();
     else lastKey = event;
   },
@@ -55,10 +54,9 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
   beforeinput(event) {
     const { data, inputType } = event;
     if (isReplaying() || event.isComposing || inputType !== 'insertText' || !data) return;
-    const awaited = waitsForTyping();
-    if (!awaited.length) return;
+    if (!mustKeysWait()) return;
     take(event);
-    typeLater(awaited, () => void document.execCommand('insertText', false, data));
+    typeLater(() => void document.execCommand('insertText', false, data));
   },
   compositionstart: holdComposition,
   pointerdown: holdPointer,

@@ -25,9 +25,10 @@ export function NovelCreate() {
   const isStaying = useIsStaying();
   const heldKeys = useRef<Wait>(null);
   const open = ({ id, viewPosition }: Novel) => {
+    heldKeys.current?.end();
     notify('novels.list.novelCreate.novelCreatedNotification', { type: 'success' });
     // The writer may have gone to another page meanwhile.
-    if (!isStaying()) return heldKeys.current?.end();
+    if (!isStaying()) return;
     navigate(novelOpenPath({ novelId: id, viewPosition }));
     focusFieldWhenReady('.scene-text .ProseMirror');
   };
