@@ -25,13 +25,6 @@ const startChunks = {
   app: /./,
 };
 
-/**
- * A hint that makes the browser compile a chunk completely while it loads, instead of each function at its first call.
- * The chunks of the first screen are left out: it uses few of their functions and would have to wait for all.
- */
-const eagerCompilation = ({ name, isEntry }) =>
-  isEntry || name in startChunks ? '' : '//# allFunctionsCalledOnLoad';
-
 export const page = {
   ...common,
   root: inProgram('src/ui'),
@@ -53,7 +46,8 @@ export const page = {
             .reverse()
             .map(([name, test], priority) => ({ name, test, priority, tags: ['$initial'] })),
         },
-        postBanner: eagerCompilation,
+        // A hint that makes the browser compile a whole chunk while it loads, instead of each function at its first call.
+        postBanner: '//# allFunctionsCalledOnLoad',
       },
     },
   },

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { Desktop, programFolder, programVersion, type StartedBrowser, Updater } from '#host';
 import { Signal } from '#shared/signal';
 import { resolveReleaseKey, resolveUpdateFeed, shouldShowWindows } from '../storage/environment';
@@ -91,6 +91,8 @@ export class Program {
     windowOpening.catch(() => {});
     const [{ closeDatabase, shrinkDatabase, initializeDatabase }, { seeds }, { composeServices }] =
       await Promise.all([import('../storage/database'), import('./seeds'), import('./services')]);
+    // The browser's answers are handled between the steps of the start, so that the page begins to load early.
+    await nextTurn();
     if (this.isQuitting) return;
     const databaseOpening = initializeDatabase({
       dataFolder: this.dataFolder,
@@ -111,6 +113,7 @@ export class Program {
         },
       );
     const { db } = await databaseOpening;
+    await nextTurn();
     writeFileSync(filledMarkerPath(this.dataFolder), '');
     if (this.isQuitting) return;
     const unsentRequests = new UnsentRequests(this.router);

@@ -8,12 +8,14 @@ interface WordToken {
   to: number;
 }
 
-const segmenter = new Intl.Segmenter('en-US', { granularity: 'word' });
+/** The segmenter is made at its first use. Making it takes 15 ms, which each start of the program would wait for. */
+let segmenter: Intl.Segmenter | undefined;
 
 /** The words of a text with their offsets, in UTF-16 code units. */
 export function tokenizeWords(text: string): WordToken[] {
   if (!text) return [];
   const tokens: WordToken[] = [];
+  segmenter ??= new Intl.Segmenter('en-US', { granularity: 'word' });
   for (const { segment, index, isWordLike } of segmenter.segment(text)) {
     if (isWordLike) tokens.push(...wordsWithin(segment, index));
   }
