@@ -54,9 +54,9 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
 
   const ask = (sourceId: string, caret = getTrackedCaret()) => {
     if (!prompt || isBusy(dialogueKey)) return;
-    const from = caret?.from ?? 0;
-    if (!caret || caret.editor.isDestroyed || isModelAt(caret.editor.state, { from: from - 1, to: from + 1 }))
-      return setErrorSourceId(sourceId);
+    const isFree = ({ editor, from }: TrackedCaret) =>
+      !editor.isDestroyed && !isModelAt(editor.state, { from: from - 1, to: from + 1 });
+    if (!caret || !isFree(caret)) return setErrorSourceId(sourceId);
     setErrorSourceId(null);
     setRequest({ sourceId, caret });
     writeDialogueLine({

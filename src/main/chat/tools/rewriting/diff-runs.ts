@@ -1,4 +1,4 @@
-import { changesBetween } from '#shared/sequence-diff';
+import { lcsDiff } from '#shared/sequence-diff';
 
 /** A run of members that are the same in both sequences, or that replace each other. */
 interface DiffRun<Before, After> {
@@ -14,16 +14,13 @@ export function diffRuns<Before, After>(
   key: (member: Before | After) => string,
 ): DiffRun<Before, After>[] {
   const runs: DiffRun<Before, After>[] = [];
-  let [at, now] = [0, 0];
-  const add = (isSame: boolean, to: number, end: number) => {
-    if (at < to || now < end)
-      runs.push({ isSame, before: before.slice(at, to), after: after.slice(now, end) });
-    [at, now] = [to, end];
-  };
-  for (const { from, to, start, end } of changesBetween(before.map(key), after.map(key))) {
-    add(true, from, start);
-    add(false, to, end);
+  const [oldMembers, newMembers] = [before.values(), after.values()];
+  for (const { type } of lcsDiff(before.map(key), after.map(key))) {
+    const isSame = type === 'equal';
+    if (runs.at(-1)?.isSame !== isSame) runs.push({ isSame, before: [], after: [] });
+    const run = runs.at(-1)!;
+    if (type !== 'insert') run.before.push(oldMembers.next().value!);
+    if (type !== 'delete') run.after.push(newMembers.next().value!);
   }
-  add(true, before.length, after.length);
   return runs;
 }
