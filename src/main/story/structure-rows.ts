@@ -1,21 +1,15 @@
 import { Act, Chapter, Scene } from '#shared/records/structure';
 import { readEach, readRow } from '../records/listing';
 
-type With<Field extends string> = { [Name in Field]: object[] };
+/**
+ * Acts and chapters with everything in them. A whole is validated at once, which is quicker than part by part and almost
+ * always succeeds. Otherwise the damaged parts are found and left out.
+ */
+export const readAct = (act: { chapters: object[] }): Act =>
+  Act.safeParse(act).data ?? readRow(Act, 'act', { ...act, chapters: readEach(act.chapters, readChapter) });
 
-/** Reads an act with its chapters and scenes, and leaves out damaged ones. */
-export function readAct(act: With<'chapters'>): Act {
-  return (
-    readWhole(Act, act) ?? readRow(Act, 'act', { ...act, chapters: readEach(act.chapters, readChapter) })
-  );
-}
+export const readChapter = (chapter: { scenes?: object[] }): Chapter =>
+  Chapter.safeParse(chapter).data ??
+  readRow(Chapter, 'chapter', { ...chapter, scenes: readEach(chapter.scenes ?? [], readScene) });
 
-export function readChapter(chapter: object): Chapter {
-  const { scenes = [] } = chapter as Partial<With<'scenes'>>;
-  const validScenes = () => readEach(scenes, (scene) => readRow(Scene, 'scene', scene));
-  return readWhole(Chapter, chapter) ?? readRow(Chapter, 'chapter', { ...chapter, scenes: validScenes() });
-}
-
-/** Validates a row with everything in it at once. That is quicker than one by one, and almost always succeeds. */
-const readWhole = <Row>(schema: { safeParse(row: unknown): { data?: Row } }, row: object) =>
-  schema.safeParse(row).data;
+const readScene = (scene: object) => readRow(Scene, 'scene', scene);

@@ -111,7 +111,7 @@ function NameField() {
 
 function TagsField() {
   const tags = useEntryField('tags');
-  return <TagsInput value={tags.value} onChange={tags.change} countsAsTyped />;
+  return <TagsInput value={tags.value} onChange={tags.change} reportsTyping />;
 }
 
 const tabs: { label: string; content: ComponentType }[] = [

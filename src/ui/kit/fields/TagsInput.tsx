@@ -8,11 +8,11 @@ interface TagsInputProps {
   onChange: (tags: string[]) => void;
   placeholder?: string;
   /** Reports a tag while it is still being typed, so that it is saved even if the page closes. */
-  countsAsTyped?: boolean;
+  reportsTyping?: boolean;
 }
 
 /** A field for a list of short texts. A comma, Enter or leaving the field completes the typed one. */
-export function TagsInput({ value, onChange, placeholder, countsAsTyped = false }: TagsInputProps) {
+export function TagsInput({ value, onChange, placeholder, reportsTyping = false }: TagsInputProps) {
   const translate = useTexts();
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
@@ -24,7 +24,7 @@ export function TagsInput({ value, onChange, placeholder, countsAsTyped = false 
   };
   const type = (text: string) => {
     setTyped(text);
-    if (!countsAsTyped) return;
+    if (!reportsTyping) return;
     setUnfinished(newTagsIn(text));
     onChange([...finished, ...newTagsIn(text)]);
   };

@@ -13,7 +13,7 @@ import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
 import { StoryboardProvider } from './storyboard-context';
 import { storyboardSx } from './storyboard-look';
-import { type Table, useStoryboard } from './use-storyboard';
+import { type Storyboard, useStoryboard } from './use-storyboard';
 
 interface StoryboardTableProps {
   novel: NovelStructure;
@@ -43,7 +43,7 @@ export function StoryboardTable({ novel, sceneLayout, chapterLayout }: Storyboar
   );
 }
 
-function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
+function ActCards({ table: { acts, orderActs, addAct } }: { table: Storyboard }) {
   const text = useTexts('novels.storyboard');
   return (
     <>
@@ -72,7 +72,7 @@ function ActCards({ table: { acts, orderActs, addAct } }: { table: Table }) {
 }
 
 interface FlatProps {
-  table: Table;
+  table: Storyboard;
   layout: StoryboardLayout;
   novelTitle: string;
 }

@@ -1,7 +1,7 @@
 import { createRequiredContext } from '../../kit/required-context';
-import type { Table } from './use-storyboard';
+import type { Storyboard } from './use-storyboard';
 
-type StoryboardActions = Table['cardActions'];
+type StoryboardActions = Storyboard['cardActions'];
 
 export const [StoryboardProvider, useStoryboardContext] = createRequiredContext<StoryboardActions>(
   'useStoryboardContext must be used within a StoryboardProvider',

@@ -7,7 +7,7 @@ import { useCopyStructureText } from '../../novel/copy-structure-text';
 import type { NovelStructure, StructureAct, StructureChapter } from '../../novel/novel-structure';
 import { useStructureActions } from '../../novel/structure-actions';
 
-export type Table = ReturnType<typeof useStoryboard>;
+export type Storyboard = ReturnType<typeof useStoryboard>;
 
 /** The acts of the storyboard and all actions on its cards. */
 export function useStoryboard({ id: novelId, structureMode, acts: storedActs }: NovelStructure) {

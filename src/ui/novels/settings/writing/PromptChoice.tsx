@@ -20,9 +20,8 @@ interface PromptChoiceProps {
 export function PromptChoice(props: PromptChoiceProps) {
   const { label, prompts, value, onChange, noneOption, help, missingHelp, neededHelp } = props;
   const translate = useTexts();
-  const isMissing = Boolean(value && prompts && !prompts.some(({ id }) => id === value));
-  const problem = (isMissing && missingHelp) || (!value && neededHelp);
   const isListed = !value || prompts?.some(({ id }) => id === value);
+  const problem = (prompts && !isListed && missingHelp) || (!value && neededHelp);
   return (
     <TextField
       select
