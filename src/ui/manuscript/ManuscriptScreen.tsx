@@ -44,7 +44,7 @@ const ManuscriptExtras = memo(function ManuscriptExtras({ novelId }: { novelId: 
 const manuscriptText = <ManuscriptText />;
 
 function Manuscript({ structure }: { structure: NovelStructure }) {
-  const [mayBeSaved, setMayBeSaved] = useState(true);
+  const [isBrowsingMatches, setBrowsingMatches] = useState(false);
   const destination = useDestination(structure);
   const { sceneId: firstScene } = destination;
   const [queue] = useState(() => new RenderQueue(firstScene));
@@ -54,7 +54,13 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   const lore = useQuery(loreQuery(structure.id));
   const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
   const text = useRef<HTMLDivElement>(null);
-  useRememberedPlace({ structure, destination, isReady: isHeightKnown, mayBeSaved, text });
+  useRememberedPlace({
+    structure,
+    destination,
+    isReady: isHeightKnown,
+    mayBeSaved: !isBrowsingMatches,
+    text,
+  });
   useClicksBesideText();
   // The visible scenes get their editors before the browser paints.
   useLayoutEffect(queue.runInView);
@@ -63,7 +69,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
   return (
     <RenderQueueContext value={queue}>
       <SceneSurroundingsProvider novelId={structure.id}>
-        <NovelSearchProvider novelId={structure.id} onViewPositionPersistenceChange={setMayBeSaved}>
+        <NovelSearchProvider novelId={structure.id} onBrowsing={setBrowsingMatches}>
           <Typography component="h1" sx={visuallyHidden}>
             {structure.title}
           </Typography>

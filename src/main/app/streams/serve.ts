@@ -9,7 +9,7 @@ import {
 } from '#shared/channels/define';
 import { serializeIpcError } from '#shared/errors';
 import type { Router } from '../router';
-import { createSafeWebContentsSender } from './sender';
+import { watchReaders } from './watch-readers';
 
 interface RunOptions {
   id: string;
@@ -41,7 +41,10 @@ interface Run {
   stopSending: () => void;
 }
 
-/** Serves a streamed request. Each callback of a run is sent to the page; the last one ends the stream. */
+/**
+ * Serves a streamed request. Each callback of a run is sent to the page that has asked; the last one ends the stream. Other
+ * pages that show the answer load its text each time that it is saved.
+ */
 export function serveStream<Request, Pieces>(router: Router, served: Served<Request, Pieces>): void {
   const { stream, run, batch = (callbacks) => callbacks } = served;
   const running = new Map<string, Run>();
@@ -62,25 +65,28 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
     if (running.get(id)?.page === page) running.get(id)!.stopSending();
 
     const controller = new AbortController();
-    const sender = createSafeWebContentsSender({
-      sender: page,
+    const stopWatching = watchReaders({
+      page,
       // The id of a call is lost when the page is reloaded.
       outlivesReload: stream.id !== 'call',
       findOtherPage: () => served.findOtherPage?.(id),
-      onDestroyed: () => {
+      onUnread: () => {
         controller.abort();
         served.onUnread?.(id);
       },
     });
+    let hasEnded = false;
     const stopSending = () => {
-      sender.cleanup();
+      hasEnded = true;
+      stopWatching();
       if (running.get(id) === thisRun) running.delete(id);
     };
     const thisRun: Run = { page, controller, stopSending };
     running.set(id, thisRun);
 
     const sendPiece = (kind: StreamKind, piece: unknown) => {
-      sender.send(pieceChannel(stream, kind, id), kind === 'error' ? serializeIpcError(piece) : piece);
+      if (hasEnded) return;
+      page.send(pieceChannel(stream, kind, id), kind === 'error' ? serializeIpcError(piece) : piece);
       if (kind === 'complete' || kind === 'error') stopSending();
     };
     const callbacks = batch(

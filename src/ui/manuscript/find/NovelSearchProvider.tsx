@@ -20,14 +20,13 @@ const NovelSearchContext = createContext<NovelSearch | null>(null);
 interface NovelSearchProviderProps {
   novelId: string;
   children: ReactNode;
-  /** Called with false while the writer only steps through matches, whose positions must not be remembered. */
-  onViewPositionPersistenceChange: (mayBeSaved: boolean) => void;
+  /** Called with true while the writer only steps through matches, whose positions must not be remembered. */
+  onBrowsing: (isBrowsing: boolean) => void;
 }
 
 /** Provides the search in the manuscript. Ctrl+F opens it while the writer uses the part of the page inside. */
-export function NovelSearchProvider(props: NovelSearchProviderProps) {
-  const { novelId, children, onViewPositionPersistenceChange: onChange } = props;
-  const [search] = useState(() => new NovelSearch(novelId, (isBrowsing) => onChange(!isBrowsing)));
+export function NovelSearchProvider({ novelId, children, onBrowsing }: NovelSearchProviderProps) {
+  const [search] = useState(() => new NovelSearch(novelId, onBrowsing));
   const root = useFindShortcut(search.openSearch);
   useEffect(() => () => search.dispose(), [search]);
   const { key } = useLocation();
@@ -45,7 +44,7 @@ export function NovelSearchProvider(props: NovelSearchProviderProps) {
   };
   /** Keeps the page where it is when the search closes, because the writer has started to work there. */
   const stayAtText = ({ target }: FocusEvent) => {
-    if (target.matches('.scene .ProseMirror, .scene-subtitle')) search.commitPeekNavigation();
+    if (target.matches('.scene .ProseMirror, .scene-subtitle')) search.stayAtMatch();
   };
   return (
     <NovelSearchContext value={search}>

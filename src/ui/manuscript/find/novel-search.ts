@@ -55,7 +55,7 @@ export class NovelSearch {
   private returnFocus: Element | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Whether the next search selects the nearest match. */
-  private isAnchoring = false;
+  private selectsNearest = false;
   /** The number of searches so far. The answer to an earlier one is ignored. */
   private searches = 0;
 
@@ -90,7 +90,7 @@ export class NovelSearch {
   };
 
   /** Keeps the current position when the search closes, because the writer has started to work there. */
-  readonly commitPeekNavigation = () => {
+  readonly stayAtMatch = () => {
     if (!this.state.isOpen) return;
     this.returnFocus = document.activeElement;
     this.setBrowsing(false);
@@ -98,12 +98,12 @@ export class NovelSearch {
 
   readonly setQuery = (query: string) => {
     this.set({ query });
-    this.schedule({ isAnchoring: true });
+    this.schedule({ selectsNearest: true });
   };
 
   readonly setOptions = (options: Partial<SearchOptions>) => {
     this.set(options);
-    this.schedule({ isAnchoring: true });
+    this.schedule({ selectsNearest: true });
   };
 
   /** Call it when a searched text has changed. */
@@ -121,7 +121,7 @@ export class NovelSearch {
     const { activeMatch } = this.state;
     if (!activeMatch) return;
     activeMatch.text.enter(activeMatch.to);
-    this.commitPeekNavigation();
+    this.stayAtMatch();
   };
 
   /** Adds a text to the search. Returns a function that removes it. */
@@ -142,23 +142,18 @@ export class NovelSearch {
     this.setBrowsing(false);
   }
 
-  /** Searches soon. With `isAnchoring`, it also selects the nearest match, even if an edit schedules it once more. */
-  private schedule({ isAnchoring = false } = {}) {
-    this.isAnchoring ||= isAnchoring;
+  /** Searches soon. With `selectsNearest`, it also selects the nearest match, even if an edit schedules it once more. */
+  private schedule({ selectsNearest = false } = {}) {
+    this.selectsNearest ||= selectsNearest;
     clearTimeout(this.timer);
     this.timer = setTimeout(this.search, searchAfter);
-  }
-
-  /** Completes a search for the last typed letters that still waits. The writer means its matches, not the former ones. */
-  private searchNow() {
-    if (this.timer) this.search();
   }
 
   private readonly search = () => {
     clearTimeout(this.timer);
     this.timer = undefined;
-    const { isAnchoring } = this;
-    this.isAnchoring = false;
+    const { selectsNearest } = this;
+    this.selectsNearest = false;
     this.searches += 1;
     const { isOpen, query, caseSensitive, wholeWord, searchSummaries, activeMatch } = this.state;
     if (!isOpen || !query.trim()) {
@@ -169,7 +164,7 @@ export class NovelSearch {
     const matches = this.textsInOrder()
       .filter(({ kind }) => kind !== 'summary' || searchSummaries)
       .flatMap((text) => findMatches(text, options));
-    if (isAnchoring) this.anchor(matches);
+    if (selectsNearest) this.selectNearest(matches);
     else this.show(matches, matches.find(({ id }) => id === activeMatch?.id) ?? matches[0] ?? null);
     if (!this.texts.size) this.countInIndex();
   };
@@ -196,7 +191,7 @@ export class NovelSearch {
   }
 
   /** Selects the first match that is not above the screen, else one in the scene being read, else the first of all. */
-  private anchor(matches: NovelSearchMatch[]) {
+  private selectNearest(matches: NovelSearchMatch[]) {
     const start = this.firstAhead(matches) ?? this.firstInReadScene(matches) ?? matches[0] ?? null;
     this.show(matches, start);
     this.reveal(start);
@@ -219,7 +214,8 @@ export class NovelSearch {
   }
 
   private step(direction: 1 | -1) {
-    this.searchNow();
+    // The search for the last typed letters may still be waiting. The writer means its matches, not the former ones.
+    if (this.timer) this.search();
     const { matches, activeMatch } = this.state;
     if (!matches.length) return;
     const from = Math.max(matches.indexOf(activeMatch!), 0);
