@@ -53,7 +53,7 @@ export function buildTextChecks(
   const languageAssets = new LanguageAssetService({
     feed: new LanguageFeed(resolveUpdateFeed().baseUrl),
     onStatus: (status) => broadcast(channels.textCheck.onLanguageAssetInstallStatus, status),
-    onBeforeValidation: resetTextCheckCaches,
+    releaseFiles: resetTextCheckCaches,
   });
   onWillQuit(() => languageAssets.cancelInstall());
   return {

@@ -52,7 +52,7 @@ function start({
   const service = new LanguageAssetService({
     feed: new LanguageFeed(baseUrl, silence),
     onStatus: (status) => statuses.push(status),
-    onBeforeValidation: async () => closeFiles(),
+    releaseFiles: async () => closeFiles(),
     freeBytes,
   });
   const phases = () => statuses.map(({ phase }) => phase).filter((phase, at, all) => phase !== all[at - 1]);

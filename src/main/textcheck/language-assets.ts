@@ -27,7 +27,7 @@ interface Collaborators {
    * Makes all checks close the files of a language and forget their content. Called before new files are read, and
    * before and after files are removed.
    */
-  onBeforeValidation: (language: LanguageAssetLanguage) => Promise<void>;
+  releaseFiles: (language: LanguageAssetLanguage) => Promise<void>;
   /** The free space on the disk of a folder, in bytes. */
   freeBytes?: (folder: string) => Promise<number>;
 }
@@ -128,10 +128,10 @@ export class LanguageAssetService {
       const files = getLanguageAssetDefinitions(language).map(({ installFileName }) => installFileName);
       const paths = [...files, 'manifest.json'].map((file) => join(folder, file));
       // Windows deletes no file that a check still has open.
-      await this.collaborators.onBeforeValidation(language);
+      await this.collaborators.releaseFiles(language);
       for (const path of [...paths, stagingFolder(resolveAssetRoot(), language)])
         await rm(path, { recursive: true, force: true });
-      await this.collaborators.onBeforeValidation(language);
+      await this.collaborators.releaseFiles(language);
       this.setStatus(idleInstallStatus);
     } catch (error) {
       log.error('Language asset removal failed', { language, error });
@@ -145,7 +145,7 @@ export class LanguageAssetService {
   }
 
   private async runInstall(language: LanguageAssetLanguage, signal: AbortSignal): Promise<void> {
-    const { feed, onBeforeValidation: releaseFiles } = this.collaborators;
+    const { feed, releaseFiles } = this.collaborators;
     const setStatus = (patch: Partial<LanguageAssetInstallStatus>) => this.setStatus({ language, ...patch });
     const run = { feed, signal, setStatus, releaseFiles, assetRoot: resolveAssetRoot() };
     try {

@@ -71,7 +71,7 @@ describe('installed data', () => {
     const service = new LanguageAssetService({
       feed: new LanguageFeed(null),
       onStatus: ({ phase }) => phases.push(phase),
-      onBeforeValidation: releaseFiles,
+      releaseFiles,
     });
     releaseFiles.mockRejectedValueOnce(new Error('Still open.'));
     await expect(service.removeAssets('uk')).rejects.toMatchObject({ code: 'remove_failed' });

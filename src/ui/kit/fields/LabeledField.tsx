@@ -24,20 +24,18 @@ export interface LabeledFieldProps {
   /** Shown only together with its tooltip. */
   endIcon?: ReactNode;
   endIconTooltip?: string;
-  endIconAriaLabel?: string;
   onEndIconClick?: () => void;
   onLabelClick?: (event: MouseEvent<HTMLElement>) => void;
   labelButtonAriaLabel?: string;
   headerActions?: ReactNode;
   sx?: SxProps<Theme>;
-  className?: string;
 }
 
 /** A form field under a label of its own, with room for help and controls beside the label. */
 export function LabeledField(props: LabeledFieldProps) {
-  const { staticLabel, children, helperDescription, sx, className } = props;
+  const { staticLabel, children, helperDescription, sx } = props;
   return (
-    <Stack sx={sx} className={className}>
+    <Stack sx={sx}>
       {children}
       {/* The label is shown first but comes last in the page, so that Tab reaches the field before its help. */}
       <Box sx={{ order: -1 }}>
@@ -114,19 +112,16 @@ function Label(props: {
   );
 }
 
-function EndIcon({
-  endIcon,
-  endIconTooltip,
-  endIconAriaLabel,
-  onEndIconClick,
-}: Pick<LabeledFieldProps, 'endIcon' | 'endIconTooltip' | 'endIconAriaLabel' | 'onEndIconClick'>) {
+type EndIconProps = Pick<LabeledFieldProps, 'endIcon' | 'endIconTooltip' | 'onEndIconClick'>;
+
+function EndIcon({ endIcon, endIconTooltip, onEndIconClick }: EndIconProps) {
   if (!endIcon || !endIconTooltip) return null;
   return (
     <Tooltip title={endIconTooltip}>
       {onEndIconClick ? (
         <IconButton
           size="small"
-          aria-label={endIconAriaLabel ?? endIconTooltip}
+          aria-label={endIconTooltip}
           onClick={(event) => {
             event.stopPropagation();
             onEndIconClick();
