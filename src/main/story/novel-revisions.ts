@@ -60,21 +60,21 @@ export class NovelRevisionsModel extends RecordModel<NovelRevision, Row, { novel
       .from(novelRevisionsTable)
       .where(ofNovel)
       .as('placed');
-    const isOneOf = (condition: SQL) =>
+    const fits = (condition: SQL) =>
       inArray(
         placed.row,
         this.db.select({ row: sql`rowid` }).from(novelRevisionsTable).where(and(ofNovel, condition)),
       );
     const end = before ?? sql`${this.db.$count(novelRevisionsTable, ofNovel)} + 1`;
-    const isInStretch = and(
+    const isOnPage = and(
       lt(placed.number, end),
-      or(gte(placed.number, sql`${end} - ${REVISIONS_PER_PAGE}`), isOneOf(sql`trim(${label}) <> ''`)),
+      or(gte(placed.number, sql`${end} - ${REVISIONS_PER_PAGE}`), fits(sql`trim(${label}) <> ''`)),
     );
     return this.db
       .select({ id, source, label, createdAt, number: placed.number })
       .from(placed)
       .innerJoin(novelRevisionsTable, eq(placed.row, sql`${novelRevisionsTable}.rowid`))
-      .where(ids ? isOneOf(inArray(id, ids)) : isInStretch)
+      .where(ids ? fits(inArray(id, ids)) : isOnPage)
       .orderBy(desc(placed.number))
       .all()
       .map((row) => readRow(RevisionEntry, 'novel revision', row));

@@ -58,20 +58,16 @@ export class NovelSearchIndexService {
     return result;
   }
 
-  /** Reads only documents that are not in the cache. */
+  /** Reads the documents that are not in the cache, and removes all others from it. */
   private readTexts(documents: { id: number; contentHash: string }[], caseSensitive: boolean) {
-    const keys = documents.map(({ contentHash }) => keyOf(contentHash, caseSensitive));
-    const unread = documents.filter((_, index) => !this.texts.has(keys[index]!)).map(({ id }) => id);
+    const isUnread = (hash: string) => !this.texts.has(keyOf(hash, caseSensitive));
+    const ids = documents.filter(({ contentHash }) => isUnread(contentHash)).map(({ id }) => id);
     const { id, contentHash, text } = documentsTable;
-    const read = this.db.select({ contentHash, text }).from(documentsTable).where(inArray(id, unread)).all();
-    const known = new Map([
-      ...this.texts,
-      ...read.map(
-        ({ contentHash, text }) =>
-          [keyOf(contentHash, caseSensitive), searchText(text, caseSensitive)] as const,
-      ),
-    ]);
-    this.texts = new Map(keys.map((key) => [key, known.get(key)!]));
+    const read = this.db.select({ contentHash, text }).from(documentsTable).where(inArray(id, ids)).all();
+    for (const { contentHash, text } of read)
+      this.texts.set(keyOf(contentHash, caseSensitive), searchText(text, caseSensitive));
+    const keys = documents.map(({ contentHash }) => keyOf(contentHash, caseSensitive));
+    this.texts = new Map(keys.map((key) => [key, this.texts.get(key)!]));
     return this.texts;
   }
 
