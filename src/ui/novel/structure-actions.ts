@@ -9,10 +9,11 @@ import type { StructureAct, StructureChapter, StructureScene } from './novel-str
 import { arranged, type Kind, type Orders, withNewPart, withoutPart } from './structure-changes';
 import { chapterMove, type Move, type Parent, readDrop, sceneMove } from './structure-drops';
 
+/** The notices about each action, by the keys of their texts. */
 const notices = {
-  added: ['success', 'addFailed'],
-  deleted: ['success', 'deleteFailed'],
-  ordered: ['info', 'orderFailed'],
+  added: { type: 'success', failure: 'addFailed' },
+  deleted: { type: 'success', failure: 'deleteFailed' },
+  ordered: { type: 'info', failure: 'orderFailed' },
 } as const;
 
 /**
@@ -30,10 +31,10 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
   return useMemo(() => {
     const tellFailure = (action: keyof typeof notices, kind: Kind, error: unknown) => {
       console.error(`The program has refused a change: ${action} ${kind}`, error);
-      notify(`novels.notices.${notices[action][1]}.${kind}`, { type: 'error' });
+      notify(`novels.notices.${notices[action].failure}.${kind}`, { type: 'error' });
     };
     const tellDone = (action: keyof typeof notices, kind: Kind) =>
-      notify(`novels.notices.${action}.${kind}`, { type: notices[action][0] });
+      notify(`novels.notices.${action}.${kind}`, { type: notices[action].type });
     const report = (action: keyof typeof notices, kind: Kind, change: Promise<unknown>) =>
       change.then(
         () => tellDone(action, kind),

@@ -29,20 +29,10 @@ export function useSavingStatus() {
   return register;
 }
 
-interface TestHooks {
-  ensureSaved?: SavingRegister['ensureSaved'];
-}
-
 /** Gives tests a global function that waits for all saves of the page. */
 function offerToTests({ ensureSaved }: SavingRegister) {
   if (!bridge.e2e) return;
-  const page = globalThis as { tamberlynTest?: TestHooks };
-  const previous = page.tamberlynTest;
-  const installed = { ...previous, ensureSaved };
-  page.tamberlynTest = installed;
-  return () => {
-    if (page.tamberlynTest !== installed) return;
-    if (previous) page.tamberlynTest = previous;
-    else delete page.tamberlynTest;
-  };
+  const page = globalThis as { tamberlynTest?: { ensureSaved?: SavingRegister['ensureSaved'] } };
+  page.tamberlynTest = { ...page.tamberlynTest, ensureSaved };
+  return () => void delete page.tamberlynTest?.ensureSaved;
 }
