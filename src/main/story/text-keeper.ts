@@ -2,6 +2,7 @@ import { requireEditorDocument } from '#shared/documents/editor-schema';
 import type { EditorDocument } from '#shared/documents/index';
 import type { MutationOptions, TextSave } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
+import type { Scene } from '#shared/records/structure';
 import { dateOfChange } from '../records/dates';
 import { mergeIntoText, refuseAhead } from '../records/merge-documents';
 import { same } from '../records/patches';
@@ -33,6 +34,14 @@ interface NewText {
   applied?: AppliedChange;
 }
 
+type StoredScene = Pick<Scene, 'id' | 'updatedAt'>;
+
+const asTyped = (content: TextChange['content']): NewText => ({
+  content,
+  hasDisplacedText: false,
+  hasJoinedText: false,
+});
+
 /** The time without saves after which typing begins a new revision. */
 const PAUSE_MS = 30_000;
 
@@ -50,51 +59,58 @@ export class SceneTextKeeper {
   ) {}
 
   /** Keeps the stored text if necessary, and merges it with the new one. Returns the text to store. */
-  prepareText(
-    scene: { id: string; updatedAt: string },
-    change: TextChange,
-    options: MutationOptions,
-  ): NewText {
-    const { content, basedOn, stepped, applied } = change;
-    const ownText = { content, hasDisplacedText: false, hasJoinedText: false };
+  prepareText(scene: StoredScene, change: TextChange, options: MutationOptions): NewText {
+    if (change.basedOn) return this.continueText(scene, change, options);
+    return this.replaceText(scene.id, change.content, options);
+  }
+
+  /** Keeps the stored text before a model, a tool or an import replaces it. */
+  private replaceText(sceneId: string, content: TextChange['content'], options: MutationOptions): NewText {
     // Only a text from an editor is certain to be one that an editor can open.
-    if (content && !basedOn && !options.skipUndo) requireEditorDocument(content, 'scene');
-    const lastDate = this.textDates.get(scene.id);
-    // A save that has failed was dated too. The stored text is then no newer than its scene.
-    const textDate = lastDate && lastDate > scene.updatedAt ? scene.updatedAt : lastDate;
-    const isNewer = Boolean(basedOn && textDate && basedOn < textDate);
-    const current = isNewer ? this.revisions.getCurrentText(scene.id) : null;
-    const replacesOthers = isNewer && !same(content, current);
-    const isUnseen = replacesOthers && !same(change.known, current);
-    if (isUnseen && change.isAhead) refuseAhead();
+    if (content && !options.skipUndo) requireEditorDocument(content, 'scene');
+    // Pending text of a model usually stays in the new text, and pending. If another author removes it, a revision
+    // keeps it.
+    if (holdsPendingText(content)) this.revisions.keepCurrent(sceneId, options);
+    else this.revisions.keepWithPending(sceneId, options);
+    return asTyped(content);
+  }
+
+  /** Prepares a text from an editor. Others may have changed the stored one since the editor has read it. */
+  private continueText(scene: StoredScene, change: TextChange, options: MutationOptions): NewText {
+    const { content, known, isAhead, stepped } = change;
+    const textDate = this.dateOfText(scene);
+    const isOutdated = textDate !== undefined && change.basedOn! < textDate;
+    const stored = isOutdated ? this.revisions.getCurrentText(scene.id) : null;
+    const replacesOthers = isOutdated && !same(content, stored);
+    const isUnseen = replacesOthers && !same(known, stored);
+    if (isUnseen && isAhead) refuseAhead();
     // `SceneEditorSync` keeps the text when an editor reports its first undo, but that report may not have come.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
-    if (!basedOn) {
-      // Pending text of a model usually stays in the new text, and pending. If another author removes it, a revision
-      // keeps it.
-      if (holdsPendingText(content)) this.revisions.keepCurrent(scene.id, options);
-      else this.revisions.keepWithPending(scene.id, options);
-      return ownText;
-    }
     if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
     // An editor still waiting for the answer to its last save does not know its date. That text is the writer's own.
-    if ((replacesOthers && !change.isAhead) || isUnknownStep || !textDate)
+    if ((replacesOthers && !isAhead) || isUnknownStep || !textDate)
       this.revisions.keepCurrent(scene.id, options);
     if (!textDate) this.revisions.keepEmptyStart(scene);
-    if (!isUnseen) return ownText;
-    const { text, isWhole } = this.withOthersChanges(scene.id, content, change);
-    const joined = { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };
-    if (!applied) return joined;
-    const textBefore = applied.textBefore as EditorDocument;
-    const before = this.withOthersChanges(scene.id, textBefore, change).text ?? textBefore;
-    return { ...joined, applied: { ...applied, textBefore: before } };
+    return isUnseen ? this.joinWithStored(change, stored) : asTyped(content);
+  }
+
+  /** The date of the stored text, if it was written since the program started. */
+  private dateOfText({ id, updatedAt }: StoredScene): string | undefined {
+    const date = this.textDates.get(id);
+    // A save that has failed was dated too. The stored text is then no newer than its scene.
+    return date && date > updatedAt ? updatedAt : date;
   }
 
   /** Merges the changes that others have made since the writer's known text. */
-  private withOthersChanges(sceneId: string, text: EditorDocument | null, { known }: TextChange) {
-    if (known === undefined) return { text: null, isWhole: false };
-    return mergeIntoText('scene', text, [known, this.revisions.getCurrentText(sceneId)]);
+  private joinWithStored({ content, known, applied }: TextChange, stored: TextChange['content']): NewText {
+    if (known === undefined) return { ...asTyped(content), hasDisplacedText: true };
+    const { text, isWhole } = mergeIntoText('scene', content, [known, stored]);
+    const joined = { content: text ?? content, hasDisplacedText: !isWhole, hasJoinedText: text !== null };
+    if (!applied) return joined;
+    const before = applied.textBefore as EditorDocument;
+    const textBefore = mergeIntoText('scene', before, [known, stored]).text ?? before;
+    return { ...joined, applied: { ...applied, textBefore } };
   }
 
   /** The JSON of the revision to which an undo or redo returns. The editor's own undo ends there. */
@@ -104,7 +120,7 @@ export class SceneTextKeeper {
   }
 
   /** Returns the date for a new text, and remembers it. */
-  dateText(scene: { id: string; updatedAt: string }): string {
+  dateText(scene: StoredScene): string {
     const date = dateOfChange(scene);
     this.textDates.set(scene.id, date);
     return date;
