@@ -18,24 +18,27 @@ export function lcsDiff(left: readonly string[], right: readonly string[]): Diff
   ];
 }
 
-/** A changed range: `from` to `to` in the old sequence was replaced by `start` to `end` in the new one. */
+/** A changed range: `from` to `to` in the old sequence was replaced by `newFrom` to `newTo` in the new one. */
 export interface Change {
   from: number;
   to: number;
-  start: number;
-  end: number;
+  newFrom: number;
+  newTo: number;
 }
 
 export function changesBetween(before: readonly string[], after: readonly string[]): Change[] {
   const changes: Change[] = [];
-  let [at, now, isOpen] = [0, 0, false];
+  let [from, newFrom, to, newTo] = [0, 0, 0, 0];
+  const endChange = () => {
+    if (from < to || newFrom < newTo) changes.push({ from, to, newFrom, newTo });
+  };
   for (const { type } of lcsDiff(before, after)) {
-    if (type !== 'equal' && !isOpen) changes.push({ from: at, to: at, start: now, end: now });
-    isOpen = type !== 'equal';
-    if (type !== 'insert') at += 1;
-    if (type !== 'delete') now += 1;
-    if (isOpen) Object.assign(changes.at(-1)!, { to: at, end: now });
+    if (type === 'equal') endChange();
+    if (type !== 'insert') to += 1;
+    if (type !== 'delete') newTo += 1;
+    if (type === 'equal') [from, newFrom] = [to, newTo];
   }
+  endChange();
   return changes;
 }
 

@@ -43,8 +43,9 @@ function replaceWords(tr: Transform, position: number, whole: Node, incoming: No
     Token[],
     Token[],
   ];
-  for (const { from, to, start, end } of changesBetween(comparedKeys(old), comparedKeys(now)).toReversed()) {
-    const slice = after.slice(now[start - 1]?.to ?? 0, now[end]?.from ?? after.content.size - closing);
+  const changes = changesBetween(comparedKeys(old), comparedKeys(now));
+  for (const { from, to, newFrom, newTo } of changes.toReversed()) {
+    const slice = after.slice(now[newFrom - 1]?.to ?? 0, now[newTo]?.from ?? after.content.size - closing);
     const [first, last] = [old[from - 1]?.to ?? 0, old[to]?.from ?? before.content.size - closing];
     tr.step(new ReplaceStep(position + skipped + first, position + skipped + last, slice));
   }

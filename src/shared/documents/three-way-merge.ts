@@ -286,17 +286,17 @@ function blocksById(text: Node): Map<string, Node | null> {
 function versionOf(known: Token[], row: Token[]): Version {
   const [edits, kept]: [Edit[], (Token | undefined)[]] = [[], []];
   let now = 0;
-  for (const { from, to, start, end } of diffTokens(known, row)) {
+  for (const { from, to, newFrom, newTo } of diffTokens(known, row)) {
     edits.push({
       from,
       to,
       removed: known.slice(from, to),
-      written: row.slice(start, end),
+      written: row.slice(newFrom, newTo),
       separatedPairs: pairsAround(known, from, to),
     });
-    while (now < start) kept.push(row[now++]);
+    while (now < newFrom) kept.push(row[now++]);
     while (kept.length < to) kept.push(undefined);
-    now = end;
+    now = newTo;
   }
   return { row, edits, kept: [...kept, ...row.slice(now)] };
 }

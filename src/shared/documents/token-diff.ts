@@ -9,21 +9,21 @@ export function diffTokens(before: Token[], after: Token[]): Change[] {
   const [known, later] = [joinPunctuation(before), joinPunctuation(after)];
   const changes = changesBetween(known.keys, later.keys).flatMap((change) => {
     let [from, to] = [known.starts[change.from]!, known.starts[change.to]!];
-    let [start, end] = [later.starts[change.start]!, later.starts[change.end]!];
+    let [newFrom, newTo] = [later.starts[change.newFrom]!, later.starts[change.newTo]!];
     const isSame = (one: number, other: number) =>
-      from < to && start < end && before[one]!.key === after[other]!.key;
-    while (isSame(from, start)) [from, start] = [from + 1, start + 1];
-    if (before.slice(from, to).some(({ path }) => path)) return { from, to, start, end };
-    const words = after.slice(start, end).findIndex(({ path }) => path);
+      from < to && newFrom < newTo && before[one]!.key === after[other]!.key;
+    while (isSame(from, newFrom)) [from, newFrom] = [from + 1, newFrom + 1];
+    if (before.slice(from, to).some(({ path }) => path)) return { from, to, newFrom, newTo };
+    const words = after.slice(newFrom, newTo).findIndex(({ path }) => path);
     // New blocks are a separate change after the end of the previous block, so that they are kept whatever happens to
     // its words.
     if (from < to && words > 0)
       return [
-        { from, to, start, end: start + words },
-        { from: to, to, start: start + words, end },
+        { from, to, newFrom, newTo: newFrom + words },
+        { from: to, to, newFrom: newFrom + words, newTo },
       ];
-    while (isSame(to - 1, end - 1)) [to, end] = [to - 1, end - 1];
-    return { from, to, start, end };
+    while (isSame(to - 1, newTo - 1)) [to, newTo] = [to - 1, newTo - 1];
+    return { from, to, newFrom, newTo };
   });
   return joinNearby(changes, before);
 }
@@ -54,7 +54,7 @@ function joinNearby(changes: Change[], row: Token[]): Change[] {
       const removedLetters = Math.min(lettersIn(last.from, last.to), lettersIn(change.from, change.to));
       const isSentence = /[.!?…\n]/.test(textIn(row.slice(last.to, change.from)));
       if (isSentence || lettersIn(last.to, change.from) >= removedLetters) break;
-      change = { ...change, from: last.from, start: last.start };
+      change = { ...change, from: last.from, newFrom: last.newFrom };
       joined.pop();
     }
     joined.push(change);
