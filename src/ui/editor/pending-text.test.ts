@@ -1,5 +1,5 @@
 import type { Node } from '@tiptap/pm/model';
-import { Transform } from '@tiptap/pm/transform';
+import { canJoin, canSplit, Transform } from '@tiptap/pm/transform';
 import { describe, expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import type { DocumentNode } from '#shared/documents/index';
@@ -133,6 +133,18 @@ test('words that the writer types inside the text stay when it is removed', () =
   expect(textOf(tr.doc)).toBe(textOf(scene).replace('The river', ' Not one. / The river'));
 });
 
+test.each<[key: string, answer: string, press: (tr: Transform) => void]>([
+  ['Enter before its first line', '- new\n- newer', (tr) => tr.split(find(tr.doc, 'new').from, 2)],
+  ['Enter behind its last line', '- new\n- newer', (tr) => tr.split(find(tr.doc, 'newer').to, 2)],
+  ['Backspace before its first line', '# New', (tr) => tr.join(find(tr.doc, 'New').from - 1)],
+  ['Delete behind its last line', '# New', (tr) => tr.join(find(tr.doc, 'New').to + 1)],
+])('a writer who has pressed %s gets the passage back as it was', (_, answer, press) => {
+  const tr = new Transform(scene);
+  const text = write(tr, places['words of a paragraph']!, answer);
+  press(tr);
+  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
+});
+
 test('a model continues after words that the writer has changed', () => {
   const tr = new Transform(scene);
   let text = write(tr, places['nothing, between two blocks']!, 'It rose "quickly');
@@ -226,22 +238,39 @@ function rewriteRandomly(seed: number) {
   const answer = pick(randomAnswers);
   const text = write(tr, place, answer, () => (below(3) ? typeBeside() : typeInside()));
   const words = [own.doc.cut(0, passage().from), written(answer)!, own.doc.cut(passage().to)];
-  return { tr, own, text, expected: words.map((part) => part.textContent).join('') };
+  const pressKey = () => pressKeyBeside(tr, random);
+  return { tr, own, text, pressKey, expected: words.map((part) => part.textContent).join('') };
+}
+
+/** Splits or joins blocks at an end of a model's text, as Enter, Backspace and Delete do. */
+function pressKeyBeside(tr: Transform, { below, pick }: ReturnType<typeof createRandom>) {
+  const pieces = piecesOf(tr.doc, 'call');
+  const $end = tr.doc.resolve(pick([pieces[0]!.from, pieces.at(-1)!.to]));
+  const depth = $end.node(-1).type.name === 'listItem' ? 2 : 1;
+  const border = pick([$end.before(), $end.after()]);
+  if (below(2) && canSplit(tr.doc, $end.pos, depth)) tr.split($end.pos, depth);
+  else if (canJoin(tr.doc, border) && tr.doc.resolve(border).nodeAfter!.isTextblock) tr.join(border);
 }
 
 test('any text in place of any passage leaves all other words, and no trace when it is removed', () => {
   for (let seed = 1; seed <= Number(process.env.SEEDS ?? 100); seed++) {
-    const { tr, own, text, expected } = rewriteRandomly(seed);
+    const { tr, own, text, pressKey, expected } = rewriteRandomly(seed);
     tr.doc.check();
     expect([seed, tr.doc.textContent.replaceAll('+', '')]).toEqual([seed, expected]);
     expect([seed, withoutPending(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
+    pressKey();
+    expect([seed, withoutPending(tr.doc, [text]).textContent]).toEqual([seed, own.doc.textContent]);
   }
 });
 
 test.each([
   ['New.', 'It rose. / - New. / - - and ropes / - - oars'],
-  ['New.\n\nNewer.', 'It rose. / - New. / - - Newer. and ropes / - - oars'],
+  ['New.\n\nNewer.', 'It rose. New. / - Newer. / - - and ropes / - - oars'],
   ['- new\n- newer', 'It rose. / - new / - newer / - - and ropes / - - oars'],
+  ['New:\n\n1. newer\n2. newest', 'It rose. New: / - newer / - newest / - - and ropes / - - oars'],
+  ['New:\n\n> newer', 'It rose. New: / - newer / - - and ropes / - - oars'],
+  ['# New', 'It rose. / - New / - - and ropes / - - oars'],
+  ['> new', 'It rose. / - new / - - and ropes / - - oars'],
 ])('%j in place of the first line of a list item leaves no empty item', (answer, expected) => {
   const doc = read('It rose. Ann took:\n\n- things\n  - a boat and ropes\n  - oars');
   const tr = new Transform(doc);
@@ -249,7 +278,7 @@ test.each([
   const lines: string[] = [];
   tr.doc.descendants((node, position) => {
     const depth = tr.doc.resolve(position).depth / 2;
-    if (node.isTextblock) lines.push('- '.repeat(depth) + node.textContent.trim());
+    if (node.isTextblock) lines.push('- '.repeat(depth) + node.textContent.trim().replace('  ', ' '));
   });
   expect(lines.join(' / ')).toBe(expected);
 });

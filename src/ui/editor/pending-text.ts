@@ -1,9 +1,9 @@
-import { Fragment, type Node, type Schema, type Slice } from '@tiptap/pm/model';
+import { Fragment, type Node, type ResolvedPos, type Schema, type Slice } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
-import { Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import { replacePassage } from './replaced-passage';
-import type { DocumentRange } from './transactions';
+import { changedRanges, type DocumentRange } from './transactions';
 
 /**
  * A text that a model has written into a document and that the writer has neither accepted nor rejected. Its words
@@ -12,20 +12,29 @@ import type { DocumentRange } from './transactions';
 export interface PendingText {
   callId: string;
   original: Slice;
-  /** The number of block borders between the text and the ends of what it has replaced. */
-  borders: { before: number; behind: number };
+  /** The ways from the text to the ends of its place: out of blocks up to a depth, then into others. */
+  borders: { before: Border; behind: Border };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
   /** True when the model has finished. */
   isComplete?: boolean;
 }
 
+type Border = { depth: number; entered: number };
+
 /** Reads the blocks that a model has written, from the first word to the last. Returns null if there is none yet. */
 export function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node | null {
   const mark = { type: 'aiInteraction', attrs: { callId, isPending: true } };
   const doc = schema.nodeFromJSON({ type: 'doc', content: addMarkToNodes(blocks, mark) });
   const words = wordsOf(doc, callId);
-  return words ? doc.cut(words.from, words.to) : null;
+  if (!words) return null;
+  let count = 0;
+  // The ids stay the same while the text grows, so that blocks that do not change stay in place.
+  const named = (node: Node): Node =>
+    node.isInline
+      ? node
+      : node.type.create({ ...node.attrs, id: `${callId}-${++count}` }, node.children.map(named));
+  return named(doc.cut(words.from, words.to));
 }
 
 const isOf = (callId: string) => (node: Node) =>
@@ -67,64 +76,75 @@ export function isChanged(doc: Node, { callId, written }: PendingText): boolean 
 
 /** Inserts the first words of a text. */
 export function beginText(tr: Transform, passage: DocumentRange, callId: string, written: Node): PendingText {
-  const { from, to, slice } = replacePassage(tr.doc, passage, written, callId)!;
+  const step = replacePassage(tr.doc, passage, written, callId);
+  const { from, to, slice } = step;
   const original = tr.doc.slice(from, to);
-  tr.step(new ReplaceStep(from, to, slice));
-  const words = placeOf(tr.doc, callId)!;
-  const borders = { before: words.from - from, behind: from + slice.size - words.to };
-  return { callId, written, original, borders };
-}
-
-/**
- * The place of a text, from its first word to its last or into the second half of the block that it has cut. With
- * `borders`, it is all that the original takes again. Marks and ids show it, because an undo can bring them back.
- */
-function placeOf(doc: Node, callId: string, borders = { before: 0, behind: 0 }): DocumentRange | undefined {
-  const words = wordsOf(doc, callId);
-  if (!words) return undefined;
-  let end = words.to;
-  doc.nodesBetween(words.to, doc.content.size, (node, position) => {
-    if (node.attrs.id === callId && position >= words.to) end = position + 1;
-    return !node.isTextblock;
-  });
-  /** Passes a number of borders, and what the writer has added between them. */
-  const pass = (start: number, count: number, side: -1 | 1) => {
-    let at = start;
-    for (let left = count; left > 0 && at + side >= 0 && at + side <= doc.content.size; at += side)
-      if (!doc.nodeAt(Math.min(at, at + side))?.isLeaf) left -= 1;
-    return at;
-  };
-  return { from: pass(words.from, borders.before, -1), to: pass(end, borders.behind, 1) };
-}
-
-/** Continues a text. Only the end that has changed since the last piece is replaced, if the text still begins alike. */
-export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
-  const { callId, borders } = text;
-  const changedAt = text.written.content.findDiffStart(written.content);
-  const end = wordsOf(tr.doc, callId)?.to;
-  if (changedAt === null || end === undefined) return text;
-  if (changedAt === 0 && !isChanged(tr.doc, text))
-    return beginText(tr, restoreOriginal(tr, text)!, callId, written);
-  const writtenEnd = Selection.atEnd(text.written).to;
-  const changed = Math.max(writtenEnd - changedAt, 0);
-  const wordsBefore = (doc: Node, position: number) => doc.textBetween(position - changed, position, '\n');
-  // Words that the writer has changed at the end stay, and the model continues after them.
-  const replaced = wordsBefore(tr.doc, end) === wordsBefore(text.written, writtenEnd) ? changed : 0;
-  const rest = written.cut(Math.min(writtenEnd - replaced, Selection.atEnd(written).to));
-  // The text behind new text stays in its own block.
-  const { to } = isRewriting(text) ? placeOf(tr.doc, callId, borders)! : { to: end };
-  const put = (goesOn: boolean) =>
-    replacePassage(tr.doc, { from: end - replaced, to }, rest, callId, [goesOn]);
-  const step = (put(true) ?? put(false))!;
-  const sizeBehind = tr.doc.content.size - to;
   tr.step(step);
-  const behind = tr.doc.content.size - sizeBehind - placeOf(tr.doc, callId)!.to;
-  return { ...text, written, borders: isRewriting(text) ? { ...borders, behind } : borders };
+  return { callId, written, original, borders: bordersIn(tr.doc, callId, from, from + slice.size) };
+}
+
+/** Continues a text. It is put in place anew, but the document only changes from the first difference on. */
+export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
+  const { doc } = tr;
+  const { callId } = text;
+  const place = placeOf(doc, text);
+  if (!place || text.written.eq(written)) return text;
+  if (!isChanged(doc, text)) {
+    const next = new Transform(doc);
+    const begun = beginText(next, restoreOriginal(next, text)!, callId, written);
+    const newEnd = changedRanges(next).at(-1)!.to;
+    const end = newEnd + doc.content.size - next.doc.content.size;
+    const start = Math.min(doc.content.findDiffStart(next.doc.content) ?? end, end, newEnd);
+    tr.step(new ReplaceStep(start, end, next.doc.slice(start, newEnd)));
+    return begun;
+  }
+  // Words that the writer has changed stay, and the model continues after them.
+  const words = wordsOf(doc, callId)!;
+  const [end, newEnd] = [Selection.atEnd(text.written).to, Selection.atEnd(written).to];
+  const changed = Math.max(end - text.written.content.findDiffStart(written.content)!, 0);
+  const lastWords = (node: Node, position: number) => node.textBetween(position - changed, position, '\n');
+  const replaced = lastWords(doc, words.to) === lastWords(text.written, end) ? changed : 0;
+  const rest = written.cut(Math.min(end - replaced, newEnd));
+  tr.step(replacePassage(doc, { from: words.to - replaced, to: words.to }, rest, callId, false));
+  const placeEnd = place.to + tr.doc.content.size - doc.content.size;
+  return { ...text, written, borders: bordersIn(tr.doc, callId, place.from, placeEnd) };
+}
+
+/** Reads the borders between a text and the ends of its place. */
+function bordersIn(doc: Node, callId: string, from: number, to: number): PendingText['borders'] {
+  const words = wordsOf(doc, callId)!;
+  const between = (word: number, end: number): Border => {
+    const [$word, $end] = [doc.resolve(word), doc.resolve(end)];
+    const depth = $word.sharedDepth(end);
+    return { depth: $word.sameParent($end) ? Infinity : depth, entered: $end.depth - depth };
+  };
+  return { before: between(words.from, from), behind: between(words.to, to) };
+}
+
+/** The place that the original takes again. Marks show it, because an undo can bring them back. */
+function placeOf(doc: Node, { callId, borders }: PendingText): DocumentRange | undefined {
+  const words = wordsOf(doc, callId);
+  const cross = (position: number, side: -1 | 1, { depth, entered }: Border): number => {
+    const $at = doc.resolve(position);
+    const [start, end] = side < 0 ? [$at.start(), position] : [position, $at.end()];
+    const isLeft = $at.parent.isTextblock ? depth < Infinity : $at.depth > depth;
+    // A block with other words is the writer's.
+    if (!isLeft || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
+    return cross(side < 0 ? $at.before() : $at.after(), side, { depth, entered });
+  };
+  return words && { from: cross(words.from, -1, borders.before), to: cross(words.to, 1, borders.behind) };
+}
+
+/** Moves a position into the blocks beside it. */
+function enterBlocks($at: ResolvedPos, side: -1 | 1, count = Infinity): number {
+  const beside = side < 0 ? $at.nodeBefore : $at.nodeAfter;
+  if (!count || !beside || beside.isLeaf) return $at.pos;
+  return enterBlocks($at.doc.resolve($at.pos + side), side, count - 1);
 }
 
 /** Removes the text, and restores the passage that it replaced. Returns the range of the passage. */
 export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange | undefined {
-  const place = placeOf(tr.doc, text.callId, text.borders);
+  const place = placeOf(tr.doc, text);
   if (!place) return undefined;
   const { from, to } = place;
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
@@ -134,7 +154,8 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   const $end = tr.doc.resolve(tr.mapping.slice(nextStep).map(to));
   const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
-  return { from, to: $end.pos };
+  const start = Math.min(enterBlocks(tr.doc.resolve(from), 1), $end.pos);
+  return { from: start, to: Math.max(enterBlocks($end, -1), start) };
 }
 
 /** The writer's own additions to a text: words, and dividing lines. */
@@ -168,13 +189,10 @@ export function changeAround(tr: Transform, texts: PendingText[], change: () => 
   const end = tr.steps.length;
   change();
   const changed = [...texts];
-  const mapping = new Mapping(tr.mapping.maps.slice(start));
   for (let index = end - 1; index >= start; index--) {
-    const step = tr.steps[index]!.invert(tr.docs[index]!).map(mapping.slice(index - start + 1));
+    const step = tr.steps[index]!.invert(tr.docs[index]!).map(tr.mapping.slice(index + 1));
     const { doc } = tr;
     if (!step || tr.maybeStep(step).failed) continue;
-    // The index links this step with the one that it reverts, so that positions within the text are found again.
-    mapping.appendMap(step.getMap(), index - start);
     const at = firstSteps.indexOf(index);
     if (at >= 0 && step instanceof ReplaceStep)
       changed[at] = { ...texts[at]!, original: doc.slice(step.from, step.to) };
