@@ -59,6 +59,7 @@ function keepInSight({ view }: Editor) {
         isByMouse ? 0 : bottomOfBeat(view) - window.innerHeight,
       );
       if (caret.top < top) window.scrollBy(0, caret.top - top);
+      // A beat may be higher than the window. Its buttons must not push the caret under the bars.
       else if (coveredHeight > 0) window.scrollBy(0, Math.min(coveredHeight, caret.top - top));
       return true;
     },

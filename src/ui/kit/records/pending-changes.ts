@@ -165,6 +165,7 @@ function sendUntilStored(
       } catch (error) {
         if (isGone(error)) refusedRecords.delete(statusKey);
         else refusedRecords.add(statusKey);
+        // The saver tries again after an error. Without refused records, the chapter was deleted and will not come.
         if (refusedRecords.size) throw error;
         onFailure(messageOf(error));
         reject(error);
