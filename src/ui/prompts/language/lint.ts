@@ -4,7 +4,13 @@ import { IterMode, type SyntaxNode } from '@lezer/common';
 import { ExpressionParser } from '#shared/prompts/language/expression-parser';
 import { translateFailure } from '../../i18n/failures';
 import { knownTamberPromptFunctions } from './functions';
-import { isVariables, type TamberPromptEditorSchema, type Translate, variableOf } from './schema';
+import {
+  isVariables,
+  type TamberPromptEditorSchema,
+  type Translate,
+  type Variable,
+  variableOf,
+} from './schema';
 import { parsedTree } from './template-language';
 
 /** Finds syntax errors and unknown names in a template. */
@@ -37,23 +43,23 @@ export function findProblems(
   const checkPath = (start: SyntaxNode) => {
     const name = textOf(start);
     if (!isKnown(name)) return report(start, 'unknown', { name });
-    let value = variableOf(schema.variables, name);
-    let next = after(start);
-    if (next?.name === 'LParen' && value && value !== 'function' && !isFunction(name)) {
+    const value = variableOf(schema.variables, name);
+    if (isCalled(start) && value && value !== 'function' && !isFunction(name))
       return report(start, 'notCallable', { name });
-    }
-    for (let owner = start; next?.name === 'Dot' && isVariables(value); ) {
-      const member = after(next);
-      if (member?.name !== 'Identifier') return;
-      const values = { property: textOf(member), owner: textOf(owner) };
-      value = variableOf(value, values.property);
-      next = after(member);
-      // Deeper down, the schema does not list all members. An unknown one may be valid there.
-      if (!value) return owner === start ? report(member, 'noProperty', values, 'warning') : undefined;
-      if (next?.name === 'LParen' && value !== 'function')
-        return report(member, 'propertyNotCallable', values);
-      owner = member;
-    }
+    checkMember(start, value, { isFirst: true });
+  };
+
+  const checkMember = (owner: SyntaxNode, members: Variable | undefined, { isFirst = false } = {}) => {
+    const dot = after(owner);
+    const member = dot?.name === 'Dot' ? after(dot) : null;
+    if (member?.name !== 'Identifier' || !isVariables(members)) return;
+    const values = { property: textOf(member), owner: textOf(owner) };
+    const value = variableOf(members, values.property);
+    if (value && isCalled(member) && value !== 'function')
+      return report(member, 'propertyNotCallable', values);
+    if (value) return checkMember(member, value);
+    // Deeper down, the schema does not list all members. An unknown one may be valid there.
+    if (isFirst) report(member, 'noProperty', values, 'warning');
   };
 
   const checkExpression = (node: SyntaxNode) => {
@@ -81,6 +87,8 @@ export function findProblems(
 
 const after = (node: SyntaxNode) => skipSpace(node.nextSibling, 'nextSibling');
 const before = (node: SyntaxNode) => skipSpace(node.prevSibling, 'prevSibling');
+
+const isCalled = (node: SyntaxNode) => after(node)?.name === 'LParen';
 
 function skipSpace(node: SyntaxNode | null, direction: 'nextSibling' | 'prevSibling') {
   return node?.name === 'Space' ? node[direction] : node;

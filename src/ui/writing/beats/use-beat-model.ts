@@ -18,29 +18,31 @@ import { connectionCaption } from '../../prompts/choices/model-items';
 
 /** The deleted or disabled connections that the writer has been told about. */
 const reported = new Set<string>();
-const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionCaption(option)}`;
+
+function useNoticeOfLostConnection(connectionId: string | undefined, isLost: boolean) {
+  const notify = useNotify();
+  useEffect(() => {
+    if (!connectionId) return;
+    if (!isLost) reported.delete(connectionId);
+    else if (!reported.has(connectionId)) {
+      reported.add(connectionId);
+      notify('editor.beatBlock.modelRemoved', { type: 'warning' });
+    }
+  }, [connectionId, isLost, notify]);
+}
 
 /** The model of a beat: its own, that of its prompt, or the default one of the connections. */
 export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null) {
   const translate = useTexts();
-  const notify = useNotify();
   const models = useModels();
   const { connections, enabledConnections, modelOptions, availabilityMap, overrideMap } = models;
   const { isModelLoading, modelError } = models;
   const isKnown = !isModelLoading && !modelError;
   // The beat keeps its model, because a disabled connection may come back.
-  const isGone =
+  const isLost =
     isKnown && ownModel !== null && !enabledConnections.some(({ id }) => id === ownModel.connectionId);
-  useEffect(() => {
-    if (!isKnown || !ownModel) return;
-    if (!isGone) reported.delete(ownModel.connectionId);
-    else if (!reported.has(ownModel.connectionId)) {
-      reported.add(ownModel.connectionId);
-      notify('editor.beatBlock.modelRemoved', { type: 'warning' });
-    }
-  }, [isKnown, isGone, ownModel, notify]);
-
-  const preferredModel = isGone ? null : ownModel;
+  useNoticeOfLostConnection(isKnown ? ownModel?.connectionId : undefined, isLost);
+  const preferredModel = isLost ? null : ownModel;
   const promptModelOptions = useMemo(
     () => (prompt ? modelsOfPrompt(prompt, modelOptions, connections) : []),
     [prompt, modelOptions, connections],
@@ -50,7 +52,6 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
     () => defaultModelOption(connections, availabilityMap, modelOptions),
     [connections, availabilityMap, modelOptions],
   );
-  const selected = findModelOption(modelOptions, preferredModel);
   const defaultOption = promptDefaultOption ?? providerDefaultOption;
   const connectionId = (preferredModel ?? defaultOption)?.connectionId;
   const activeConnection =
@@ -72,13 +73,12 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
       }));
   const reasoningControl =
     modelOption?.reasoningControl ?? (traits ? resolveReasoningOptions({ traits }) : null);
-  const providerDefault = translate('prompts.selector.providerDefaultLabel');
-  const providerDefaultLabel = providerDefaultOption
-    ? `${providerDefault} • ${labelOf(providerDefaultOption)}`
-    : undefined;
-  const selectedLabel = selected ? labelOf(selected) : (preferredModel?.modelId ?? undefined);
-  const promptDefaultLabel = promptDefaultOption ? labelOf(promptDefaultOption) : undefined;
-  const named = (source: string, label: string) => `${translate(`prompts.selector.${source}`)}: ${label}`;
+  const selected = findModelOption(modelOptions, preferredModel);
+  const labels = selectorLabels(translate, {
+    own: selected ? labelOf(selected) : preferredModel?.modelId,
+    ofPrompt: promptDefaultOption && labelOf(promptDefaultOption),
+    ofProvider: providerDefaultOption && labelOf(providerDefaultOption),
+  });
   return {
     preferredModel,
     hasProviders: !isKnown || enabledConnections.length > 0,
@@ -101,16 +101,32 @@ export function useBeatModel(ownModel: ModelConfig | null, prompt: Prompt | null
       isModelLoading,
       modelError,
       onModelMenuOpen: () => void (modelError && models.refreshModels()),
-      selectedModelLabel: selectedLabel ?? providerDefaultLabel,
-      modelSourceLabel: selectedLabel
-        ? named('beatOverride', selectedLabel)
-        : promptDefaultLabel
-          ? named('promptDefault', promptDefaultLabel)
-          : providerDefaultLabel,
-      promptDefaultLabel,
-      providerDefaultLabel,
+      ...labels,
       moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,
       reasoningControl,
     },
+  };
+}
+
+const labelOf = (option: ModelOption) => `${option.modelName} • ${connectionCaption(option)}`;
+
+interface ModelLabels {
+  own?: string;
+  ofPrompt: string | null;
+  ofProvider: string | null;
+}
+
+/** The labels of the model selector. They tell where the model comes from. */
+function selectorLabels(translate: (key: string) => string, { own, ofPrompt, ofProvider }: ModelLabels) {
+  const named = (source: string, label: string) => `${translate(`prompts.selector.${source}`)}: ${label}`;
+  const providerDefaultLabel = ofProvider
+    ? `${translate('prompts.selector.providerDefaultLabel')} • ${ofProvider}`
+    : undefined;
+  const source = own ? named('beatOverride', own) : ofPrompt && named('promptDefault', ofPrompt);
+  return {
+    selectedModelLabel: own ?? providerDefaultLabel,
+    modelSourceLabel: source || providerDefaultLabel,
+    promptDefaultLabel: ofPrompt ?? undefined,
+    providerDefaultLabel,
   };
 }

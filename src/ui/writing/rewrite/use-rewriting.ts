@@ -45,13 +45,15 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const [request, setRequest] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
   const key = rewriteKey(target);
-  const warn = (name: string) => notify(text(name), { type: 'warning' });
+  /** Tells the writer why nothing is rewritten. */
+  const refuse = (reason: string) => {
+    notify(text(reason), { type: 'warning' });
+    return false;
+  };
 
   const canBegin = ({ passage }: RewritePass): boolean => {
-    if (!readPassage(editor!.state.doc, passage).sourceText) warn('errors.noText');
-    else if (isModelAt(editor!.state, passage)) warn('disabledAtWork');
-    else return true;
-    return false;
+    if (!readPassage(editor!.state.doc, passage).sourceText) return refuse('errors.noText');
+    return !isModelAt(editor!.state, passage) || refuse('disabledAtWork');
   };
   const begin = (next: RewritePass) => {
     rewrite({
@@ -78,29 +80,26 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const prompt = rewriting.find(({ id }) => id === promptId) ?? defaultRewritePrompt(rewriting);
     const { doc, selection: marked } = editor.state;
     const selection = withoutOuterBlanks(doc, marked);
-    if (!prompt) warn('errors.unavailableNoPrompt');
-    else if (isBusy(key)) warn('disabledAtWork');
-    else if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
-      warn('disabledHiddenSectionSelection');
-    else {
-      const passages = request.scope === 'scene' ? rewriteSceneSegments(doc) : [selection];
-      const first = {
-        ...request,
-        passage: passages[0] ?? { from: 0, to: 0 },
-        prompt,
-        prompts,
-        instruction,
-        spellcheckSettings,
-        segmentIndex: 0,
-        segmentCount: passages.length,
-      };
-      if (!canBegin(first)) return false;
-      begin(first);
-      // The selection is cleared, because the next letter would replace the passage.
-      if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
-      return true;
-    }
-    return false;
+    if (!prompt) return refuse('errors.unavailableNoPrompt');
+    if (isBusy(key)) return refuse('disabledAtWork');
+    if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
+      return refuse('disabledHiddenSectionSelection');
+    const passages = request.scope === 'scene' ? rewriteSceneSegments(doc) : [selection];
+    const first = {
+      ...request,
+      passage: passages[0] ?? { from: 0, to: 0 },
+      prompt,
+      prompts,
+      instruction,
+      spellcheckSettings,
+      segmentIndex: 0,
+      segmentCount: passages.length,
+    };
+    if (!canBegin(first)) return false;
+    begin(first);
+    // The selection is cleared, because the next letter would replace the passage.
+    if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
+    return true;
   };
 
   /** Returns whether the rewriting has started. If not, the writer has been told why. */
