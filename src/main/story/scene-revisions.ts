@@ -37,6 +37,7 @@ interface Collaborators {
   novelRevisions: NovelRevisionsModel;
 }
 
+type RevisionContent = ReturnType<typeof revisionContent>;
 type KnownRevision = Pick<SceneRevision, 'id' | 'sceneId' | 'novelId'>;
 type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
 
@@ -98,24 +99,12 @@ export class SceneRevisionsModel extends RecordModel<
       const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
       const previous = current ?? (same ? revisionWithOtherText(this.db, sceneId, same.contentHash) : newest);
       // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
-      if (same && (!previous || current === same)) return { revision: this.getOne(same.id)!, isNew: false };
-      const previousRevision = previous && this.getOne(previous.id);
-      const hasOnlyOtherIds = previousRevision && differInIdsOnly(previousRevision, document);
-      if (!same && hasOnlyOtherIds) {
-        this.db
-          .update(sceneRevisionsTable)
-          .set(document)
-          .where(eq(sceneRevisionsTable.id, previousRevision.id))
-          .run();
-        return { revision: { ...previousRevision, ...document }, isNew: false };
-      }
-
-      const revision = same ? this.getOne(same.id)! : this.insert(sceneId, document, source);
-      // There is a revision with exactly these ids, and the history then refers to that one.
-      if (hasOnlyOtherIds) {
-        this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: revision.id });
-        return { revision, isNew: false };
-      }
+      const stored = same && this.getOne(same.id)!;
+      if (stored && (!previous || current === same)) return { revision: stored, isNew: false };
+      const before = previous && this.getOne(previous.id);
+      if (before && differInIdsOnly(before, document))
+        return { revision: this.takeIds(before, document, stored), isNew: false };
+      const revision = stored ?? this.insert(sceneId, document, source);
       if (previous) {
         recordChange(this.services.undoLog, options, {
           ...changeOf(revision),
@@ -126,6 +115,20 @@ export class SceneRevisionsModel extends RecordModel<
       }
       return { revision, isNew: true };
     });
+  }
+
+  /** Takes over the paragraph ids of a text that is the same otherwise, which is no change to undo. */
+  private takeIds(
+    revision: SceneRevision,
+    document: RevisionContent,
+    withTheseIds: SceneRevision | undefined,
+  ): SceneRevision {
+    if (withTheseIds) {
+      this.services.undoLog.updateCurrentState(textScope(revision.sceneId), { revisionId: withTheseIds.id });
+      return withTheseIds;
+    }
+    this.db.update(sceneRevisionsTable).set(document).where(eq(sceneRevisionsTable.id, revision.id)).run();
+    return { ...revision, ...document };
   }
 
   /**
@@ -166,7 +169,7 @@ export class SceneRevisionsModel extends RecordModel<
 
   private insert(
     sceneId: string,
-    document: ReturnType<typeof revisionContent>,
+    document: RevisionContent,
     source: SceneRevisionSource,
     date?: string,
   ): SceneRevision {

@@ -176,18 +176,21 @@ export class SpellcheckService {
     const input = toRunInput({ text, locale, settings, additionalWords, rules });
     const output = await this.runUrgently(surface === 'chat' ? { ...input, inputFormat: 'markdown' } : input);
     if (!output) return answer();
-    const isSceneText = surface === 'default' && (targetRef?.slot ?? 'content') === 'content';
-    if (sceneId && isSceneText) {
+    const slot = targetRef?.slot ?? 'content';
+    const isSceneText = sceneId && surface === 'default' && slot === 'content';
+    const isSummary = sceneId && surface === 'summary' && slot === 'summary';
+    if (isSceneText) {
       const keys = this.cache.toCacheKeys(text, locale, settings, additionalWords, rules);
       this.lastDraft = { sceneId, output, ...keys };
     }
     const words = normalizeWordSuggestions(output.words);
     if (!checksGrammar(settings, surface)) return answer(words);
     const findings = normalizeGrammarFindings(output.grammarFindings);
-    const isSummary = surface === 'summary' && targetRef?.slot === 'summary';
-    if (!sceneId || !(isSummary || isSceneText)) return answer(words, findings);
     if (isSummary && !output.skipped) this.ignored?.pruneStaleForSceneSurface(sceneId, surface, findings);
-    return answer(words, this.withoutIgnored(sceneId, surface, findings));
+    return answer(
+      words,
+      isSceneText || isSummary ? this.withoutIgnored(sceneId, surface, findings) : findings,
+    );
   }
 
   async getNgramStatus(novelId?: string | null): Promise<NgramStatus> {
