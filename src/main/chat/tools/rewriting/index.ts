@@ -63,22 +63,21 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
       continue;
     }
     const changes = matchBlocks(run.before, run.after);
-    // Old texts that no new one replaces. Parts of them may have moved to other blocks, with their formatting.
+    const isVersion = (oldPart?: StoredPart, newPart?: Part) =>
+      Boolean(oldPart && newPart && isSimilar(oldPart, newPart));
+    /** Old texts without a new version. Parts of them may have moved to other blocks, with their formatting. */
     const unmatched = changes.flatMap(([oldPart, newPart]) =>
-      oldPart && !(newPart && isSimilar(oldPart, newPart)) ? [oldPart] : [],
+      oldPart && !isVersion(oldPart, newPart) ? [oldPart] : [],
     );
+    const sourcesOf = (newPart: Part, oldPart?: StoredPart) => {
+      const own = isVersion(oldPart, newPart) ? oldPart : undefined;
+      const mayHaveMoved = (one: StoredPart) => !own || unmatched.includes(one);
+      return run.before.filter((one) => one === own || (mayHaveMoved(one) && isContained(one, newPart)));
+    };
     for (const [oldPart, newPart] of changes) {
       const block: DocumentNode = oldPart?.block ?? { type: 'paragraph' };
-      if (newPart) {
-        const own = oldPart && isSimilar(oldPart, newPart) ? oldPart : undefined;
-        const others = own ? unmatched : run.before;
-        const isSource = (one: StoredPart) =>
-          one === own || (others.includes(one) && isContained(one, newPart));
-        write(block, newPart, oldPart, run.before.filter(isSource), {
-          adjustMarks: format.adjustMarks,
-          normalize,
-        });
-      } else removed.push(block);
+      if (newPart) write(block, newPart, oldPart, sourcesOf(newPart, oldPart), { ...format, normalize });
+      else removed.push(block);
       if (!oldPart) blocks.add(block, previous, newPart!.list);
       previous = block;
     }
