@@ -31,33 +31,16 @@ export function decodeHtmlEntities(text: string): string {
     .replaceAll('&#39;', "'");
 }
 
+/** Matches a tag or the text up to the next "<". */
+const TOKEN = /<(\/?)([a-z0-9]+)(?:\s[^<>]*?)?(\/?)>|[^<]+/gi;
+
 function parseSimpleHtml(html: string): SimpleHtmlToken[] {
-  const tokens: SimpleHtmlToken[] = [];
-  let at = 0;
-  let close = -1;
-  while (at < html.length) {
-    if (html[at] !== '<') {
-      const next = html.indexOf('<', at);
-      const end = next < 0 ? html.length : next;
-      tokens.push({ type: 'text', text: decodeHtmlEntities(html.slice(at, end)) });
-      at = end;
-      continue;
-    }
-    // The position is kept for later tags. A text with thousands of "<" would otherwise be searched to its end for each.
-    if (close < at) close = html.indexOf('>', at);
-    if (close < 0) close = html.length;
-    const tag = /^<(\/?)([a-z0-9]+)(?:\s.*?)?(\/?)>$/is.exec(html.slice(at, close + 1));
-    if (!tag) {
-      at += 1;
-      continue;
-    }
-    const [, closing, name, selfClosing] = tag;
-    const knownTag = TAGS.find((candidate) => candidate === name!.toLowerCase());
-    if (knownTag === 'br' || (knownTag && selfClosing)) tokens.push({ type: 'self', tag: knownTag });
-    else if (knownTag) tokens.push({ type: closing ? 'close' : 'open', tag: knownTag });
-    at = close + 1;
-  }
-  return tokens;
+  return [...html.matchAll(TOKEN)].flatMap(([token, closing, name, selfClosing]): SimpleHtmlToken[] => {
+    if (!name) return [{ type: 'text', text: decodeHtmlEntities(token) }];
+    const tag = TAGS.find((candidate) => candidate === name.toLowerCase());
+    if (!tag) return [];
+    return [{ type: tag === 'br' || selfClosing ? 'self' : closing ? 'close' : 'open', tag }];
+  });
 }
 
 /** The tree of an HTML text. An unclosed element ends with its parent, and text between blocks gets a paragraph. */
