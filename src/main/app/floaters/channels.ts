@@ -36,7 +36,7 @@ export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, win
   });
   router.answer(
     area.setMousePassthrough,
-    fromOverlay((request) => overlay.setMousePassthrough(request ?? {})),
+    fromOverlay((request) => overlay.mouse.setPassthrough(request ?? {})),
   );
   router.answer(
     area.updateHitTargets,

@@ -1,15 +1,10 @@
-import type { Layer, Page, Point } from '#host';
+import type { Layer, Page } from '#host';
 import * as channels from '#shared/channels/index';
-import type {
-  FloaterDialogueState,
-  FloaterHitTarget,
-  FloaterHover,
-  FloaterOverlayState,
-  FloaterSpawn,
-} from '#shared/records/windows';
+import type { FloaterDialogueState, FloaterOverlayState, FloaterSpawn } from '#shared/records/windows';
 import { sendToWindow } from '../broadcast';
 import type { ProgramWindows } from '../windows';
-import { type FloaterHoverState, hitTestFloaters, NO_HOVER, readHitTargets, toHeight } from './hit-test';
+import { toHeight } from './hit-test';
+import { OverlayMouse } from './overlay-mouse';
 
 const { floaterOverlay: events } = channels;
 
@@ -29,18 +24,11 @@ const NO_DIALOGUE: FloaterDialogueState = {
 
 const toText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
-/**
- * The page with the floaters, which are lore entries pinned over the manuscript. It covers the main window. Mouse
- * events pass through it, except on floaters; their positions are stored here, so that no page must be asked.
- */
+/** The page with the floaters, which are lore entries pinned over the manuscript. It covers the main window. */
 export class FloaterOverlay {
   private layer: Layer | undefined;
   private opening: Promise<void> | undefined;
-  private pointer: Point = { x: -1, y: -1, at: 0 };
-  private hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
-  private hover: FloaterHover = NO_HOVER;
-  private ignoresMouse = true;
-  private isLocked = false;
+  readonly mouse = new OverlayMouse(() => this.layer);
   /** Floaters that were pinned before the overlay page was loaded. Null once it is. */
   private waitingSpawns: FloaterSpawn[] | null = [];
   /** Pinned entries that the overlay page has not confirmed. Its next list may be older and not contain them. */
@@ -50,6 +38,11 @@ export class FloaterOverlay {
   pinnedSources: string[] = [];
 
   constructor(private readonly windows: ProgramWindows) {}
+
+  /** Whether the floaters react to the mouse. */
+  private get isActive(): boolean {
+    return this.state.enabled && !this.state.suspended;
+  }
 
   isOverlay(page: Page): boolean {
     return page === this.layer;
@@ -72,10 +65,7 @@ export class FloaterOverlay {
     }
     if (enabled) await this.ensureFloaterOverlayWindow();
     else if (before.enabled) this.dialogueState = NO_DIALOGUE;
-    if (!enabled || this.state.suspended) {
-      this.isLocked = false;
-      this.releaseMouse(enabled ? this.state.safeTop : 0);
-    }
+    if (!this.isActive) this.mouse.release(enabled ? this.state.safeTop : 0);
     this.sendState();
     this.syncOverlayVisibility();
   }
@@ -142,17 +132,9 @@ export class FloaterOverlay {
     this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
   }
 
-  /** Updates the positions of the floaters. The pointer may be over another one now, even if it has not moved. */
   updateHitTargets(payload: { safeTop?: unknown; floaters?: unknown }) {
-    if (this.state.suspended) return this.releaseMouse(toHeight(payload.safeTop));
-    this.hitTargets = { safeTop: toHeight(payload.safeTop), floaters: readHitTargets(payload.floaters) };
-    this.followPointer();
-  }
-
-  /** Decides whether mouse events pass through. With `lock`, the overlay gets all of them during a drag. */
-  setMousePassthrough({ ignore, lock }: { ignore?: boolean; lock?: boolean }) {
-    this.isLocked = lock === true;
-    this.setIgnoresMouse(ignore !== false);
+    if (this.isActive) this.mouse.setTargets(payload);
+    else this.mouse.release(toHeight(payload.safeTop));
   }
 
   async ensureFloaterOverlayWindow(): Promise<void> {
@@ -169,13 +151,10 @@ export class FloaterOverlay {
     const layer = await main.openLayer('/floaters-overlay');
     this.layer = layer;
     const endings = [
-      main.onPointerMove((point) => {
-        this.pointer = point;
-        this.followPointer();
-      }),
+      main.onPointerMove((point) => this.mouse.moveTo(point)),
       layer.onLoaded(() => {
         this.sendState();
-        this.setIgnoresMouse(this.ignoresMouse);
+        this.mouse.restore();
         this.syncOverlayVisibility();
       }),
     ];
@@ -190,45 +169,13 @@ export class FloaterOverlay {
    * A suspended overlay stays visible, but ignores the pointer. An empty one is hidden, so that Tab does not reach it.
    */
   syncOverlayVisibility() {
-    const { enabled, suspended } = this.state;
-    this.layer?.show(enabled && this.pinnedSources.length > 0);
-    this.windows.main?.watchPointer(Boolean(this.layer) && enabled && !suspended);
-  }
-
-  computeOverlayHover(): FloaterHoverState {
-    const { safeTop, floaters } = this.hitTargets;
-    const y = this.pointer.y - safeTop;
-    return y < 0 ? { ...NO_HOVER, overTarget: false } : hitTestFloaters(this.pointer.x, y, floaters);
-  }
-
-  private followPointer() {
-    if (this.isLocked || !this.state.enabled || this.state.suspended) return;
-    const { overTarget, ...hover } = this.computeOverlayHover();
-    this.showHover(hover);
-    if (this.ignoresMouse === overTarget) this.setIgnoresMouse(!overTarget);
-  }
-
-  private showHover(hover: FloaterHover) {
-    const ids = Object.keys(NO_HOVER) as (keyof FloaterHover)[];
-    if (ids.every((id) => hover[id] === this.hover[id])) return;
-    this.hover = hover;
-    sendToWindow(this.layer, events.onHover, hover);
-  }
-
-  private releaseMouse(safeTop: number) {
-    this.hitTargets = { safeTop, floaters: [] };
-    this.showHover(NO_HOVER);
-    this.setIgnoresMouse(true);
-  }
-
-  private setIgnoresMouse(ignores: boolean) {
-    this.ignoresMouse = ignores;
-    this.layer?.takeMouse(!ignores);
+    this.layer?.show(this.state.enabled && this.pinnedSources.length > 0);
+    this.windows.main?.watchPointer(Boolean(this.layer) && this.isActive);
   }
 
   private sendState() {
     sendToWindow(this.layer, events.onState, this.state);
-    sendToWindow(this.layer, events.onHover, this.hover);
+    sendToWindow(this.layer, events.onHover, this.mouse.hover);
     this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
     sendToWindow(this.layer, events.onDialogueState, this.dialogueState);
   }
