@@ -185,7 +185,9 @@ test.each(seeds.flatMap((seed) => Object.entries(texts).map(([kind, write]) => (
         await eventually(async () => expect(await shown(), told).toEqual(typed));
         continue;
       }
-      const [whole, now] = [typed, await shown()].map((lines) => lines.join(' ').replace(/[A-Z]{2,} /g, ''));
+      const lines = await shown();
+      expect(lines, told).not.toContainEqual(expect.not.stringMatching(/[a-z]/));
+      const [whole, now] = [typed, lines].map((all) => all.join(' ').replace(/[A-Z]{2,} /g, ''));
       const [textBefore, textBehind] = [whole!.split(first)[0]!, whole!.split(last)[1]!];
       expect([now!.slice(0, textBefore.length), now!.slice(-textBehind.length)], told).toEqual([
         textBefore,

@@ -2,7 +2,7 @@ import { Fragment, type Node, type ResolvedPos, type Schema, type Slice } from '
 import { Selection } from '@tiptap/pm/state';
 import { ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
-import { replacePassage } from './replaced-passage';
+import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
 /**
@@ -12,7 +12,7 @@ import { changedRanges, type DocumentRange } from './transactions';
 export interface PendingText {
   callId: string;
   original: Slice;
-  /** The ways from the text to the ends of its place: out of blocks up to a depth, then into others. */
+  /** The borders of blocks between the text and the ends of its place. */
   borders: { before: Border; behind: Border };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
@@ -20,6 +20,7 @@ export interface PendingText {
   isComplete?: boolean;
 }
 
+/** The depth up to which blocks end there, and the number of those that begin. In the same line, the depth is infinite. */
 type Border = { depth: number; entered: number };
 
 /** Reads the blocks that a model has written, from the first word to the last. Returns null if there is none yet. */
@@ -30,10 +31,8 @@ export function readWritten(schema: Schema, callId: string, blocks: DocumentNode
   if (!words) return null;
   let count = 0;
   // The ids stay the same while the text grows, so that blocks that do not change stay in place.
-  const named = (node: Node): Node =>
-    node.isInline
-      ? node
-      : node.type.create({ ...node.attrs, id: `${callId}-${++count}` }, node.children.map(named));
+  const named = ({ type, attrs, isTextblock, content, children }: Node): Node =>
+    type.create({ ...attrs, id: `${callId}-${++count}` }, isTextblock ? content : children.map(named));
   return named(doc.cut(words.from, words.to));
 }
 
@@ -92,10 +91,8 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   if (!isChanged(doc, text)) {
     const next = new Transform(doc);
     const begun = beginText(next, restoreOriginal(next, text)!, callId, written);
-    const newEnd = changedRanges(next).at(-1)!.to;
-    const end = newEnd + doc.content.size - next.doc.content.size;
-    const start = Math.min(doc.content.findDiffStart(next.doc.content) ?? end, end, newEnd);
-    tr.step(new ReplaceStep(start, end, next.doc.slice(start, newEnd)));
+    const sizeBehind = next.doc.content.size - changedRanges(next).at(-1)!.to;
+    tr.step(difference(doc, next.doc, sizeBehind));
     return begun;
   }
   // Words that the writer has changed stay, and the model continues after them.
@@ -110,7 +107,6 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   return { ...text, written, borders: bordersIn(tr.doc, callId, place.from, placeEnd) };
 }
 
-/** Reads the borders between a text and the ends of its place. */
 function bordersIn(doc: Node, callId: string, from: number, to: number): PendingText['borders'] {
   const words = wordsOf(doc, callId)!;
   const between = (word: number, end: number): Border => {
@@ -127,9 +123,9 @@ function placeOf(doc: Node, { callId, borders }: PendingText): DocumentRange | u
   const cross = (position: number, side: -1 | 1, { depth, entered }: Border): number => {
     const $at = doc.resolve(position);
     const [start, end] = side < 0 ? [$at.start(), position] : [position, $at.end()];
-    const isLeft = $at.parent.isTextblock ? depth < Infinity : $at.depth > depth;
+    const isCrossed = $at.parent.isTextblock ? depth < Infinity : $at.depth > depth;
     // A block with other words is the writer's.
-    if (!isLeft || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
+    if (!isCrossed || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
     return cross(side < 0 ? $at.before() : $at.after(), side, { depth, entered });
   };
   return words && { from: cross(words.from, -1, borders.before), to: cross(words.to, 1, borders.behind) };
@@ -170,7 +166,6 @@ function ownContent(content: Fragment, callId: string): Fragment {
 
 /** Returns the document without pending texts. */
 export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
-  if (!texts.length) return doc;
   const tr = new Transform(doc);
   for (const text of texts) restoreOriginal(tr, text);
   return tr.doc;

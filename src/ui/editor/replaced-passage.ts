@@ -5,7 +5,7 @@ import type { DocumentRange } from './transactions';
 /**
  * Finds the step that replaces a passage by a model's text, and nothing else. The first words go on in the writer's block
  * before the passage, and the last ones in the block behind it, if these are of the same kind. All others get blocks of
- * their own, and so do all words of new text. If the text cuts blocks in two, their second halves get ids from `restId`.
+ * their own, and so do all words of new text. If the text cuts a paragraph in two, the second half gets `restId`.
  */
 export function replacePassage(
   doc: Node,
@@ -24,6 +24,7 @@ export function replacePassage(
       const around = $from.node(depth).type.contentMatch.findWrapping(block.type) ?? [];
       return around.reduceRight((inner, type) => type.create(null, inner), block);
     });
+    // The blocks that the passage cuts, without their content before it and behind it.
     let after: Node | undefined;
     for (let at = $to.depth; at > depth; at--) {
       const { type, attrs, content } = $to.node(at);
@@ -33,7 +34,9 @@ export function replacePassage(
       const id = at > shared ? attrs.id : at === $to.depth ? restId : null;
       after = type.create({ ...attrs, id }, line.append(Fragment.from(after)));
     }
-    const before = blocksAround(goesOn ? doc.resolve(from) : $from, depth);
+    const $before = goesOn ? doc.resolve(from) : $from;
+    let before: Node | undefined;
+    for (let at = $before.depth; at > depth; at--) before = $before.node(at).copy(Fragment.from(before));
     const first = goesOn && before && blocks[0] && goOn(before, blocks[0], 0);
     // A text of a single block can only go on at both ends if the blocks there can become one.
     const isJoint = first && blocks.length === 1 && $to.parent.isTextblock && !after?.textContent;
@@ -45,7 +48,7 @@ export function replacePassage(
     const slice = new Slice(Fragment.from(content), $from.depth - depth, $to.depth - depth);
     const step = new ReplaceStep($from.pos, $to.pos, slice);
     const changed = first || !goesOn ? step.apply(doc).doc : null;
-    if (changed) return withoutSameEnd(step, doc, changed);
+    if (changed) return difference(doc, changed, doc.content.size - $to.pos);
     return depth > 0 ? putAt(depth - 1, goesOn) : putAt(shared, false);
   };
   return putAt(shared, !isNew);
@@ -55,13 +58,6 @@ export function replacePassage(
 function outOfEmptied($end: ResolvedPos, depth: number, side: -1 | 1): ResolvedPos {
   const isEmptied = $end.depth > depth && !(side < 0 ? $end.nodeBefore : $end.nodeAfter);
   return isEmptied ? outOfEmptied($end.doc.resolve($end.pos + side), depth, side) : $end;
-}
-
-/** The blocks around a place, from the one below `depth` inwards, without their content. */
-function blocksAround($place: ResolvedPos, depth: number): Node | undefined {
-  let block: Node | undefined;
-  for (let at = $place.depth; at > depth; at--) block = $place.node(at).copy(Fragment.from(block));
-  return block;
 }
 
 /** Removes the last line from blocks, and returns its words. */
@@ -89,15 +85,17 @@ function goOn(own: Node, block: Node, at: 0 | -1): Node | null {
 }
 
 /**
- * Leaves out the ends of the last blocks if they stay alike. A caret there then stays in its line, and so does the place
- * of a step that the writer can undo.
+ * Finds the difference between two versions that end alike. The ends of its last blocks are left out if they stay alike: a
+ * caret there then stays in its line, and so does the place of a step that the writer can undo.
  */
-function withoutSameEnd({ from, to, slice }: ReplaceStep, doc: Node, changed: Node): ReplaceStep {
-  const typeBefore = (node: Node, position: number) => node.resolve(position).nodeBefore?.type;
-  let [end, newEnd] = [to, from + slice.size];
-  for (; end > from && typeBefore(doc, end) === typeBefore(changed, newEnd); end--) {
-    if (!typeBefore(doc, end)?.isBlock) break;
-    newEnd--;
-  }
-  return new ReplaceStep(from, end, changed.slice(from, newEnd));
+export function difference(doc: Node, next: Node, sizeBehind: number): ReplaceStep {
+  let [end, newEnd] = [doc.content.size - sizeBehind, next.content.size - sizeBehind];
+  const start = Math.min(doc.content.findDiffStart(next.content) ?? end, end, newEnd);
+  const blockBefore = (node: Node, position: number) => {
+    const { nodeBefore } = node.resolve(position);
+    return nodeBefore?.isBlock ? nodeBefore.type : null;
+  };
+  const isSame = () => blockBefore(doc, end) && blockBefore(doc, end) === blockBefore(next, newEnd);
+  for (; Math.min(end, newEnd) > start && isSame(); end--) newEnd--;
+  return new ReplaceStep(start, end, next.slice(start, newEnd));
 }
