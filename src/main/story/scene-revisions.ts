@@ -318,7 +318,10 @@ export class SceneRevisionsModel extends RecordModel<
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
     if (!current || current.contentHash === document.contentHash) return;
-    const revision = this.keep(sceneId, content);
+    const { done, undone } = this.services.undoLog.getAdjacent(textScope(sceneId));
+    const next = this.getOne(String((direction === 'undo' ? done?.before : undone?.after)?.revisionId));
+    // The text may have got the ids of its blocks only when an editor opened it.
+    const revision = next && differInIdsOnly(next, document) ? next : this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
     recordEditorStep(this.services.undoLog, { ...changeOf(revision), ...states }, direction);
   }

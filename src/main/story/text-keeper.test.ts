@@ -148,6 +148,18 @@ test('bold type that was undone in the editor can be redone', async () => {
   expect(story.scenes.getOne('dawn')!.content).toEqual(bold);
 });
 
+test('bold type that was undone in the editor leaves no undo step, though the editor has given ids to the blocks', () => {
+  text();
+  const [plain, bold] = [paragraph('Ann rows.'), paragraph('Ann rows.')];
+  for (const { content } of [plain, bold]) content![0]!.attrs = { id: 'first' };
+  bold.content![0]!.content![0]!.marks = [{ type: 'bold' }];
+  const { updatedAt } = story.scenes.getOne('dawn')!;
+  const { updatedAt: __basedOn } = story.scenes.update('dawn', { content: bold, __basedOn: updatedAt });
+  story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: plain, direction: 'undo' });
+  story.scenes.update('dawn', { content: plain, __basedOn, __stepped: 'undo' });
+  expect(story.undoHistory.list()).toEqual([]);
+});
+
 test('words in a novel that was deleted before they had a revision hinder no later change', async () => {
   const other = story.novels.create({ title: 'Other' });
   openEditor()('Ann rows home.');
