@@ -285,6 +285,17 @@ test('two quick undos remove the last typed letter, then the accepted prose', as
   expect(await shown(scene)).toBe('It was late. No.|Morning.');
 });
 
+test('a word typed right after prose was accepted is one undo step', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('quick'));
+  await putCaretAfter(scene, 'late.');
+  await page.keyboard.type(' Cold.');
+  await generate();
+  await click('Apply');
+  await page.keyboard.type(' I');
+  await undo();
+  expect(await shown(scene)).toBe('It was late. Cold.|The river rose.|Nobody slept.');
+});
+
 test('undo removes the accepted prose even if the writer has typed in another scene before', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('next'));
   const chapter = (await call<Scene>('scenes.getOne', scene)).chapterId;
