@@ -8,7 +8,7 @@ import Popper, { type PopperProps } from '@mui/material/Popper';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTexts } from '../i18n/use-texts';
-import { runSlashCommand, type SlashTrigger, slashCommandKey } from './slash-command';
+import { type SlashTrigger, slashCommandKey } from './slash-command';
 import { offeredCommands, type SlashCommandGroup, type SlashCommandItem } from './slash-command-groups';
 import { useEditorTransactionListener } from './transactions';
 
@@ -47,7 +47,10 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   const [selected, setSelected] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first item again
   useEffect(() => setSelected(0), [trigger.query]);
-  const run = (item: SlashCommandItem) => runSlashCommand(editor, trigger, item.action);
+  const run = ({ apply }: SlashCommandItem) => {
+    apply(editor.chain().deleteRange(trigger)).run();
+    editor.view.focus();
+  };
 
   useEffect(() => {
     const { slashCommand } = editor.storage;

@@ -766,6 +766,19 @@ describe('the slash menu', () => {
     expect(await html()).toBe('<hr><p>after</p>');
   });
 
+  test('one undo takes back a command with what was typed for it', async () => {
+    await open({ value: doc(paragraph()) });
+    await type('/');
+    // After a pause, the next letters would usually be a step of their own.
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    await type('bullet');
+    await settle();
+    await press('Enter');
+    expect(await html()).toMatch(/^<ul>/);
+    await press('Control+z');
+    expect(await html()).toBe('<p></p>');
+  });
+
   test('is translated into the language of the page', async () => {
     await page.evaluate(() => workbench.speak('uk'));
     await open({ value: doc(paragraph()) });

@@ -24,6 +24,10 @@ export const isHistory = (plugin: Plugin) =>
 export const historyStep = (transaction: Transaction): 'undo' | 'redo' | undefined =>
   isHistoryTransaction(transaction) ? (transaction.getMeta('history$').redo ? 'redo' : 'undo') : undefined;
 
+/** Makes the undo history add a change to its last step, as it does with the changes that plugins append. */
+export const joinLastStep = (transaction: Transaction) =>
+  transaction.setMeta('appendedTransaction', transaction);
+
 export function metaKeys(transaction: Transaction): string[] {
   const { meta } = transaction as unknown as { meta?: unknown };
   if (meta instanceof Map) return [...meta.keys()].map(String);

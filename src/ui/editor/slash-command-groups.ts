@@ -18,7 +18,7 @@ export interface SlashCommandItem {
   /** Short names, which count only when typed in full. */
   aliases?: string[];
   shouldBeHidden?: (editor: Editor) => boolean;
-  action: (editor: Editor) => void;
+  apply: (chain: ChainedCommands) => ChainedCommands;
 }
 
 export interface SlashCommandGroup {
@@ -30,14 +30,14 @@ export interface SlashCommandGroup {
 const command = (
   name: string,
   icon: typeof SvgIcon,
-  apply: (chain: ChainedCommands) => ChainedCommands,
+  apply: SlashCommandItem['apply'],
   more?: Partial<SlashCommandItem>,
 ): SlashCommandItem => ({
   name,
   label: `editor.slashMenu.${name}`,
   icon,
   description: `editor.slashMenu.${name}Description`,
-  action: (editor) => apply(editor.chain().focus()).run(),
+  apply,
   ...more,
 });
 

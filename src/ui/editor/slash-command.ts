@@ -1,5 +1,6 @@
-import { type Editor, Extension } from '@tiptap/core';
+import { Extension } from '@tiptap/core';
 import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
+import { joinLastStep } from './library-internals';
 
 /** The "/" and what was typed after it, up to the caret. */
 export interface SlashTrigger {
@@ -27,6 +28,11 @@ export const SlashCommand = Extension.create<object, SlashCommandStorage>({
   priority: 200,
 
   addStorage: () => ({ onKeyDown: null }),
+
+  /** One undo takes back the "/", what was typed after it, and the chosen command. */
+  dispatchTransaction({ transaction, next }) {
+    next(slashCommandKey.getState(this.editor.state) ? joinLastStep(transaction) : transaction);
+  },
 
   addProseMirrorPlugins() {
     const { storage } = this;
@@ -57,14 +63,4 @@ function findSlashTrigger({ selection: { $from, empty } }: EditorState): SlashTr
   // Two spaces close the menu.
   if (!parent.firstChild?.text?.startsWith('/') || parent.textContent.endsWith('  ')) return null;
   return { from: $from.start(), to: $from.pos, query: parent.textBetween(1, parentOffset) };
-}
-
-export function runSlashCommand(
-  editor: Editor,
-  { from, to }: SlashTrigger,
-  action: (editor: Editor) => void,
-) {
-  editor.view.dispatch(editor.state.tr.delete(from, to));
-  action(editor);
-  editor.view.focus();
 }

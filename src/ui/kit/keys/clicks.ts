@@ -28,13 +28,10 @@ export const isStrayClick = ({ detail, target }: MouseEvent): boolean =>
 const clickTolerance = 4;
 let pressedAt = { x: 0, y: 0 };
 
-/**
- * Lets a pressed button keep the pointer. Without it, a button that the layout moves away would get no click. The pressed
- * part of the button gets the pointer, because a menu item may contain a switch.
- */
+/** Lets a pressed button keep the pointer. Without it, a button that the layout moves away would get no click. */
 export function holdPointer({ target, pointerId, clientX: x, clientY: y }: PointerEvent) {
   pressedAt = { x, y };
-  if (buttonAt(target)) (target as Element).setPointerCapture(pointerId);
+  buttonAt(target)?.setPointerCapture(pointerId);
 }
 
 /** Takes the pointer from a pressed button that the writer has left. */
