@@ -36,19 +36,16 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
  */
 export const useOptionalUndoActions = (): UndoRedo | null => useContext(UndoRedoContext);
 
-/** Undo, redo and the entries of the history. Renders again whenever the entries change. */
+/** Undo and redo, and whether there is anything to undo or redo. Renders again whenever that changes. */
 export function useUndoRedo() {
   const undoRedo = useActions();
   const state = useSyncExternalStore(undoRedo.subscribe, () => undoRedo.state);
-  const { menu, underWay } = state;
+  const { underWay } = state;
   return {
     ...undoRedo,
     ...state,
     // A slow redo can already be undone while it is under way.
     canUndo: state.canUndo || state.editorCanUndo || underWay === 'redo',
     canRedo: state.canRedo || state.editorCanRedo || underWay === 'undo',
-    undoAnchorEl: menu?.direction === 'undo' ? menu.anchor : null,
-    redoAnchorEl: menu?.direction === 'redo' ? menu.anchor : null,
-    isMenuOpenedByKey: menu?.isOpenedByKey ?? false,
   };
 }

@@ -8,6 +8,7 @@ import type { UndoHistoryEntry } from '#shared/records/undo';
 import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
 import { bridge } from '../../kit/bridge';
+import { useStore } from '../../kit/store';
 import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
@@ -24,30 +25,13 @@ export const UndoRedoButtons = () => (
   </Box>
 );
 
-function useHistory(direction: Direction) {
-  const history = useUndoRedo();
-  return direction === 'undo'
-    ? {
-        canStep: history.canUndo,
-        step: history.handleUndoRequest,
-        openMenu: history.openUndoMenu,
-        button: history.registerUndoAnchor,
-        recent: history.undoEntries,
-        anchor: history.undoAnchorEl,
-      }
-    : {
-        canStep: history.canRedo,
-        step: history.handleRedoRequest,
-        openMenu: history.openRedoMenu,
-        button: history.registerRedoAnchor,
-        recent: history.redoEntries,
-        anchor: history.redoAnchorEl,
-      };
-}
-
 function HistoryControls({ direction }: { direction: Direction }) {
-  const { canStep, step, openMenu, button } = useHistory(direction);
-  const isUnderWay = useUndoRedo().underWay === direction;
+  const history = useUndoRedo();
+  const [canStep, step] =
+    direction === 'undo'
+      ? [history.canUndo, history.handleUndoRequest]
+      : [history.canRedo, history.handleRedoRequest];
+  const isUnderWay = history.underWay === direction;
   const text = useTexts('history');
   const menuName = text(`open${direction === 'undo' ? 'Undo' : 'Redo'}Menu_action_command_undo_redo`);
   const Arrow = direction === 'undo' ? Undo : Redo;
@@ -56,7 +40,7 @@ function HistoryControls({ direction }: { direction: Direction }) {
       <Tooltip title={text(`${direction}_action_command_undo_redo`)}>
         <span>
           <IconButton
-            ref={button}
+            ref={history.menu.buttons[direction]}
             aria-label={text(direction)}
             aria-busy={isUnderWay}
             disabled={!canStep}
@@ -75,7 +59,7 @@ function HistoryControls({ direction }: { direction: Direction }) {
           aria-haspopup="menu"
           onClick={(event) => {
             event.stopPropagation();
-            openMenu(event.currentTarget);
+            history.openMenu(direction, event.currentTarget);
           }}
           sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
         >
@@ -87,16 +71,17 @@ function HistoryControls({ direction }: { direction: Direction }) {
 }
 
 function HistoryMenu({ direction }: { direction: Direction }) {
-  const { recent, anchor } = useHistory(direction);
-  const newest = useStableEntries(recent, anchor);
+  const { menu } = useUndoRedo();
+  const opened = useStore(menu.opened);
+  const anchor = opened?.direction === direction ? opened.anchor : null;
+  const newest = useStableEntries(useStore(menu.lists)[direction], anchor);
   const { older, readOn } = useOlder(newest, direction, anchor);
   const entries = [...newest, ...older];
   const translate = useTexts();
   const novelStructure = useLatestNovel().structure.current;
-  const { closeMenu, isMenuOpenedByKey } = useUndoRedo();
   // A menu may open because of a shortcut. The writer did not ask for it, so clicks outside of it reach the page.
   const [letsClicksPass, setLetsClicksPass] = useState(false);
-  if (anchor && letsClicksPass !== isMenuOpenedByKey) setLetsClicksPass(isMenuOpenedByKey);
+  if (anchor && letsClicksPass !== opened?.isOpenedByKey) setLetsClicksPass(!letsClicksPass);
   const placeAndTime = usePlaceAndTime();
   const pick = usePickEntry();
   // The first entry of this novel gets the focus. A quick Enter must not change another novel.
@@ -105,7 +90,7 @@ function HistoryMenu({ direction }: { direction: Direction }) {
     <Menu
       anchorEl={anchor}
       open={Boolean(anchor)}
-      onClose={closeMenu}
+      onClose={menu.close}
       disableAutoFocusItem
       // Otherwise the list would take the focus from that entry.
       autoFocus={!firstHere}

@@ -18,10 +18,10 @@ const seenOnStoryboard: UndoActionType[] = [
 
 /** Undoes or redoes a chosen entry of the history, and opens the page that shows the change. */
 export function usePickEntry() {
-  const { undoById, redoById, closeMenu } = useUndoRedo();
+  const { undoById, redoById, menu } = useUndoRedo();
   const show = useShowEntry();
   return (entry: UndoHistoryEntry, direction: Direction) => {
-    closeMenu();
+    menu.close();
     return (direction === 'undo' ? undoById : redoById)(entry.id, show(entry));
   };
 }
