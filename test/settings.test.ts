@@ -285,3 +285,13 @@ test('the language of the program can be changed repeatedly by keyboard', async 
   await choose('ArrowDown', 'Мова програми');
   await choose('ArrowUp', 'App language');
 });
+
+test('a switch in a menu reacts to the mouse', async () => {
+  await page.locator('[aria-label="AI & Support"]').click();
+  const isOn = () => page.$eval('[role=menuitemcheckbox]', (item) => item.ariaChecked);
+  await page.locator('[role=menuitemcheckbox] .MuiSwitch-root').click();
+  await eventually(async () => expect(await isOn()).toBe('true'));
+  await page.locator('[role=menuitemcheckbox] .MuiSwitch-root').click();
+  await eventually(async () => expect(await isOn()).toBe('false'));
+  await page.keyboard.press('Escape');
+});

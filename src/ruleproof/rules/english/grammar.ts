@@ -4,7 +4,7 @@ import { readClasses } from '../../text/word-classes';
 import { likeOriginal } from '../phrases';
 import type { Facts, Hit, Rule } from '../rule';
 import { disagreements, thirdPerson } from './agreement';
-import { groups } from './subjects';
+import { unclearNumber } from './subjects';
 
 export const grammar: Rule[] = [
   {
@@ -188,6 +188,7 @@ export const grammar: Rule[] = [
     ],
     right: [
       'There was many a night like that.',
+      'Washing dishes was his life.',
       'If the man were here, he would know.',
       'The king and the queen were late.',
       'The crew were tired.',
@@ -511,7 +512,7 @@ function* findOneOfSingular({ tokens }: Passage, { lexicon }: { lexicon: Lexicon
     if (token.lower !== 'one' || tokens[index + 1]?.lower !== 'of') continue;
     if (!/^(?:the|my|your|his|her|our|their|these|those)$/.test(tokens[index + 2]?.lower ?? '')) continue;
     const noun = tokens[index + 3];
-    if (noun?.kind !== 'word' || noun.text !== noun.lower || groups.has(noun.lower)) continue;
+    if (noun?.kind !== 'word' || noun.text !== noun.lower || unclearNumber.has(noun.lower)) continue;
     // "One of those must go."
     const mayAct = /^th[eo]se$/.test(tokens[index + 2]!.lower) && lexicon.isVerb(noun.lower);
     if (severalAlready.test(noun.lower) || mayAct) continue;

@@ -23,7 +23,7 @@ export interface Sentence {
 }
 
 /** A word of a sentence at which a subject may begin. */
-interface Place extends Sentence {
+interface Start extends Sentence {
   at: number;
   /** The shape from here on, as far as a subject and its verb can reach. */
   ahead: string;
@@ -57,15 +57,25 @@ export function readShape(words: Token[], classes: string, lexicon: Lexicon): st
   return letters.join('').replace(/(?<=dr?)[va](?=[pxv,&.]|$)/g, 'n');
 }
 
+/*
+ * Patterns of shapes. Their letters: n noun, a adjective or number, v verb, x auxiliary ("had"), d determiner ("the",
+ * "my"), o pronoun ("him"), r adverb, p preposition, t "to" or "not", s "where", c "or", and those of `readShape`.
+ */
+
 /** "The old man", "men", "a burning house". */
 const thing = '(?:d{1,2}r?)?(?:a|v(?=a*n)){0,3}n+';
 /** "In the yard", "of bread and ale", "with him". */
-const place = `p+(?:${thing}(?:&a*n+)?|[oh])`;
+const prepositionPhrase = `p+(?:${thing}(?:&a*n+)?|[oh])`;
 /** A verb with its auxiliaries: "had slept". */
 const action = 'r?(?:x+r?v|x+(?!r?[xv])|v)';
-/** "Who lived above the shops", "that he had borrowed", "she remembered". */
-const clause = `(?:w${action}(?:${thing}|[oh])?r?(?:${place})*p?|w(?:h|d{1,2}a*n+)${action}[rp]?(?:${place})*|h${action}[rp]?(?=r?[xv]))`;
-const details = `(?:${place}|${clause}|,(?:${place}|${clause}|[arv&])+,)*`;
+/** "Who lived above the shops". */
+const whoLived = `w${action}(?:${thing}|[oh])?r?(?:${prepositionPhrase})*p?`;
+/** "That he had borrowed". */
+const thatHeBorrowed = `w(?:h|d{1,2}a*n+)${action}[rp]?(?:${prepositionPhrase})*`;
+/** "She remembered", as in "the day she remembered was". */
+const sheRemembered = `h${action}[rp]?(?=r?[xv])`;
+const detail = `${prepositionPhrase}|${whoLived}|${thatHeBorrowed}|${sheRemembered}`;
+const details = `(?:${detail}|,(?:${detail}|[arv&])+,)*`;
 
 /** "The old man by the windows was", "one of the boys who had run away was". */
 const phrase = new RegExp(`^(${thing}|[da]*[ado])(${details})r?[xv]`);
@@ -99,9 +109,9 @@ const clauseOpeners =
 
 const opensPlainly = (before: string | undefined) => before === undefined || clauseOpeners.test(before);
 
-function beginsClause({ words, shape, at, before }: Place): boolean {
-  // "Scrubbing the floors is hard work."
-  if (/[^h]ing$/.test(words[at]!.lower)) return false;
+function beginsClause({ words, shape, at, before }: Start): boolean {
+  // "Washing dishes is hard work", but "nothing was left".
+  if (/(?<!^(?:every|some|any|no)th)ing$/.test(words[at]!.lower)) return false;
   const earlier = words[at - 2]?.lower;
   // "The contrast between him and his sons" joins no clauses.
   if (before === 'and') return /[vx](?:.*,|[^p]*)&$/.test(shape.slice(0, at));
@@ -118,12 +128,12 @@ function beginsClause({ words, shape, at, before }: Place): boolean {
 const wishes =
   /^(?:if|though|although|as|wish|wished|wishes|would|should|unless|lest|until|till|before|ere|whether|suppose|that|than|were|had|did|do|does|let|may|might|can|could|will|must|whoever|whatever|(?:insist|order|ask|suggest|demand|propose|recommend)(?:s|ed|d)?)$/;
 
-const mayBeOne = ({ words, shape, at, before }: Place) =>
+const mayBeOne = ({ words, shape, at, before }: Start) =>
   !/^(?:and|or|nor)$/.test(before ?? '') &&
   !/xt?$/.test(shape.slice(0, at)) &&
   !words.slice(Math.max(0, at - 6), at).some(({ lower }) => wishes.test(lower));
 
-function readPronoun(found: Place): Subject | undefined {
+function readPronoun(found: Start): Subject | undefined {
   const { words, at, before } = found;
   const [word, next] = [words[at]!.lower, words[at + 1]?.lower];
   const many: Subject = { number: 'many', ruleId: 'BE_AGR', verb: at + 1, isCertain: true };
@@ -137,7 +147,7 @@ function readPronoun(found: Place): Subject | undefined {
 }
 
 /** Reads a relative clause: "the men who was", "Anna, who were", but not "a leader of men who was". */
-function readRelative(found: Place): Subject | undefined {
+function readRelative(found: Start): Subject | undefined {
   const { words, shape, at, lexicon } = found;
   const end = shape[at - 1] === ',' ? at - 1 : at;
   const [who, earlier] = [words[end - 1], words.slice(Math.max(0, at - 8), at)];
@@ -154,7 +164,7 @@ function readRelative(found: Place): Subject | undefined {
 }
 
 /** Reads a question, in which the verb comes first: "was the windows open", "why has they gone", "do he know". */
-function readQuestion({ words, at, ahead, before = ':', lexicon }: Place): Subject | undefined {
+function readQuestion({ words, at, ahead, before = ':', lexicon }: Start): Subject | undefined {
   const isAsked = at === 1 && /^(?:where|what|why|how|when)$/.test(before);
   const [all, subject] = isAsked || /^["“‘—;:]$/.test(before) ? (question.exec(ahead) ?? []) : [];
   if (!all || !subject) return undefined;
@@ -168,13 +178,15 @@ function readQuestion({ words, at, ahead, before = ':', lexicon }: Place): Subje
     : undefined;
 }
 
-const places =
+const inversionOpeners =
   /^(?:t?here|on|in|behind|under|beneath|beside|across|above|below|over|at|against|between|from|inside|near|by)$/;
 
 /** Reads a sentence whose subject follows its verb: "there was footsteps", "behind the curtain was two doors". */
-function readInversion(found: Place): Subject | undefined {
+function readInversion(found: Start): Subject | undefined {
   const { words, shape, at, ahead, lexicon } = found;
-  const [all, opening, subject] = places.test(words[at]!.lower) ? (inversion.exec(ahead) ?? []) : [];
+  const [all, opening, subject] = inversionOpeners.test(words[at]!.lower)
+    ? (inversion.exec(ahead) ?? [])
+    : [];
   if (!all || !opening || !subject) return undefined;
   const end = at + all.length;
   const number = numberOf(words[end - 1]!.lower, lexicon);
@@ -191,7 +203,7 @@ function readInversion(found: Place): Subject | undefined {
 const kin = /^(?:mother|father|brother|sister|wife|husband|son|daughter|aunt|uncle|boy|girl)$/;
 
 /** Reads two subjects: "the lamp and the old chair", "he and his father". */
-function readPair({ words, at, ahead, before, lexicon }: Place): Subject | undefined {
+function readPair({ words, at, ahead, before, lexicon }: Start): Subject | undefined {
   const [all, one, other] = before === 'and' ? [] : (pair.exec(ahead) ?? []);
   if (!all || !one || !other) return undefined;
   const verb = at + all.length - 1;
@@ -210,7 +222,7 @@ function readPair({ words, at, ahead, before, lexicon }: Place): Subject | undef
 }
 
 /** Reads a subject with its details: "the old man by the windows", "one of the boys who had run away". */
-function readPhrase(found: Place): Subject | undefined {
+function readPhrase(found: Start): Subject | undefined {
   const { words, shape, at, ahead, before } = found;
   const [all, own, rest] = phrase.exec(ahead) ?? [];
   if (!all || !own || rest === undefined) return undefined;
@@ -218,10 +230,10 @@ function readPhrase(found: Place): Subject | undefined {
   if (before === 'that' && shape[at] !== 'd') return undefined;
   const verb = at + all.length - 1;
   const [number, ruleId] = readNumber(found, own, rest);
-  const hasOwner = shape[at] === 'd';
+  const hasDeterminer = shape[at] === 'd';
   if (!number || (number === 'one' && !mayBeOne(found))) return undefined;
   const isCertain =
-    (hasOwner || (ruleId === 'EVERYONE_HAS' && (rest !== '' || !/^every/.test(words[at]!.lower)))) &&
+    (hasDeterminer || (ruleId === 'EVERYONE_HAS' && (rest !== '' || !/^every/.test(words[at]!.lower)))) &&
     !/^(?:this|that|all|no|such|any)$/.test(words[at]!.lower) &&
     // "God help him", "the devil take it".
     !/^(?:god|lord|heaven|devil)$/.test(words[at + own.length - 1]!.lower) &&
@@ -239,7 +251,7 @@ const numbers: [opening: RegExp, Subject['number'], AgreementRule][] = [
 ];
 
 function readNumber(
-  { words, shape, at, lexicon }: Place,
+  { words, shape, at, lexicon }: Start,
   own: string,
   rest: string,
 ): [number: Subject['number'] | undefined, ruleId: AgreementRule] {
@@ -251,16 +263,16 @@ function readNumber(
   const part = /\b(?:some|most|all|half|rest) of$/.test(opening) && new RegExp(`^p${thing}`).exec(rest)?.[0];
   const noun = words[part ? end + part.length - 1 : end - 1]!;
   const number = numberOf(noun.lower, lexicon);
-  const hasOwner = shape[at] === 'd';
-  if (own.endsWith('n') && !hasOwner && isName(noun, lexicon)) return ['one', 'THINGS_WAS'];
+  const hasDeterminer = shape[at] === 'd';
+  if (own.endsWith('n') && !hasDeterminer && isName(noun, lexicon)) return ['one', 'THINGS_WAS'];
   // "Man is ..."
-  const isPlain = number === 'many' || (!part && hasOwner);
+  const isPlain = number === 'many' || (!part && hasDeterminer);
   const isNoun = part || (own.endsWith('n') && noun.text === noun.lower);
   return [isNoun && isPlain ? number : undefined, 'THINGS_WAS'];
 }
 
-/** Singular nouns that can have a plural verb: "the crew were tired". */
-export const groups = new Set(
+/** Nouns that do not tell whether their verb is singular or plural: "the crew was tired", "the crew were tired". */
+export const unclearNumber = new Set(
   `acquaintance chief panel family group duo trio cast club choir band version crew party lot staff team pack crowd herd gang council company army guard court public majority
   minority number couple pair dozen hundred thousand rest half most police variety range series quantity amount
   village town house household congregation class committee jury press enemy clan tribe kind sort type handful bunch batch
@@ -276,7 +288,7 @@ const isName = ({ text, lower }: Token, lexicon: Lexicon) =>
 
 function numberOf(noun: string, lexicon: Lexicon): 'one' | 'many' | undefined {
   if (noun === 'news') return 'one';
-  if (groups.has(noun) || oneThing.has(noun)) return undefined;
+  if (unclearNumber.has(noun) || oneThing.has(noun)) return undefined;
   const isMen = noun.endsWith('men') && lexicon.knows(noun.replace(/men$/, 'man'));
   if (isMen || manyThings.has(noun) || lexicon.isPlural(noun)) return 'many';
   return lexicon.isSingular(noun) || manyThings.has(`${noun}s`) ? 'one' : undefined;

@@ -28,10 +28,13 @@ export const isStrayClick = ({ detail, target }: MouseEvent): boolean =>
 const clickTolerance = 4;
 let pressedAt = { x: 0, y: 0 };
 
-/** Lets a pressed button keep the pointer. Without it, a button that the layout moves away would get no click. */
+/**
+ * Lets a pressed button keep the pointer. Without it, a button that the layout moves away would get no click. The pressed
+ * part of the button gets the pointer, because a menu item may contain a switch.
+ */
 export function holdPointer({ target, pointerId, clientX: x, clientY: y }: PointerEvent) {
   pressedAt = { x, y };
-  buttonAt(target)?.setPointerCapture(pointerId);
+  if (buttonAt(target)) (target as Element).setPointerCapture(pointerId);
 }
 
 /** Takes the pointer from a pressed button that the writer has left. */
