@@ -13,6 +13,7 @@ import {
   pressWithControl,
   program,
   putCaretAfter,
+  shown,
   startOnce,
   stored,
   textIn,
@@ -185,6 +186,16 @@ test('one undo too many removes neither a new scene or subtitle nor the letters 
     expect(await subtitle!.evaluate((field) => (field as HTMLInputElement).value)).toBe('Rain'),
   );
   expect(await subtitle!.evaluate((field) => field === document.activeElement)).toBe(true);
+});
+
+test('after a new scene was undone, the next letters go where the writer was in the one before', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+  await putCaretAfter(page, sceneIds[0]!, 'Low');
+  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
+  await page.waitForFunction(() => document.querySelectorAll('.scene-text .ProseMirror').length === 2);
+  await pressWithControl(page, 'z');
+  await page.keyboard.type('er');
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Lower tide.'));
 });
 
 test('a subtitle stays undone even if the page’s timers run late', async () => {
