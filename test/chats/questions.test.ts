@@ -44,6 +44,18 @@ test.each(['aside', 'header'])(
   },
 );
 
+test('a new chat that is created late does not take the letters that the writer types elsewhere', async () => {
+  await program.go('/novels/novel/chats');
+  const answer = holdFirstAnswer(chat.createConversation.channel);
+  await page.locator('header [aria-label="Create new chat"]').click();
+  await click('Switch to Write mode');
+  await page.waitForSelector('.scene-text .ProseMirror:focus');
+  await answer();
+  await page.waitForSelector('aside [role=textbox]');
+  await page.keyboard.type('Fog.', { delay: 50 });
+  await page.waitForSelector('.scene-text .ProseMirror:focus ::-p-text(Fog.)');
+});
+
 test('deleting an edited question with its reply brings back the question before the edit', async () => {
   await beginChat('The first answer.');
   await page.focus('article');

@@ -1,12 +1,12 @@
 import { Box, FormControlLabel, Switch } from '@mui/material';
 import { useEffect, useState } from 'react';
 import { useSearchParams } from 'react-router';
-import type { ChatConversationSummary } from '#shared/records/chat';
+import type { ChatConversationInput, ChatConversationSummary } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
-import { holdKeys } from '../../kit/keys/key-queue';
+import { holdKeys, type Wait } from '../../kit/keys/key-queue';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { showInSidebar } from '../../kit/pending-chat-merge';
@@ -35,12 +35,23 @@ function NovelChats({ novelId }: { novelId: string }) {
   const chats = (data ?? []).filter((chat) => !chat.novelId || chat.novelId === novelId);
   const { activeChatConversationId, setActiveChatConversationId } = useNovelSidebar();
   const openWindow = useOpenWindow();
+  const show = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) =>
+    chat.novelId === novelId ? showInSidebar({ conversationId: chat.id, novelId }) : openWindow(chat);
+  const typeIn = (id: string, keys?: Wait) =>
+    focusFieldWhenReady(`aside [data-chat="${id}"] [data-disabled=false] .ProseMirror`, keys);
   const open = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) => {
-    if (chat.novelId !== novelId) return openWindow(chat);
-    showInSidebar({ conversationId: chat.id, novelId });
-    focusFieldWhenReady(`aside [data-chat="${chat.id}"] [data-disabled=false] .ProseMirror`);
+    show(chat);
+    if (chat.novelId === novelId) typeIn(chat.id);
   };
-  const { begin, clone, remove, dialog } = useChatActions(open);
+  const { begin, clone, remove, dialog } = useChatActions(show);
+  const create = async (chat: ChatConversationInput) => {
+    // The first letters wait for the new chat. The writer may click elsewhere before the program has answered.
+    const keys = holdKeys('field');
+    const created = await begin(chat);
+    if (created) typeIn(created.conversation.id, keys);
+    else keys.end();
+    return created;
+  };
   useChatInAddress(chats, async (id) => {
     const { data: detachedIds } = await bridge.chat.listDetached();
     if (detachedIds.includes(id)) await openWindow({ id });
@@ -69,13 +80,12 @@ function NovelChats({ novelId }: { novelId: string }) {
           label={translate('chat.list.includeNovelLess')}
         />
         <NewChatSplitButton
-          // The first letters wait until `open` knows their field.
-          onCreateStandard={() => begin({ novelId }).finally(holdKeys('field').end)}
+          onCreateStandard={() => create({ novelId })}
           onCreateCharacter={() => setChoosing(true)}
         />
       </ChatConversationList>
       {isChoosing && (
-        <CharacterChatDialog novelId={novelId} onClose={() => setChoosing(false)} onCreate={begin} />
+        <CharacterChatDialog novelId={novelId} onClose={() => setChoosing(false)} onCreate={create} />
       )}
       {dialog}
     </Box>
