@@ -36,7 +36,7 @@ export function buildTextChecks(
     size: isScripted ? 1 : undefined,
   });
   onWillQuit(() => pool.dispose());
-  /** Must be called after language data was installed or removed. */
+  /** Makes all checks close the files of the language data and forget their content. */
   const resetTextCheckCaches = async () => {
     // If no worker can start, the checks run in this process.
     await (await import('../textcheck/runner')).resetRunnerCaches();

@@ -24,8 +24,8 @@ interface Collaborators {
   /** Called after each change of the status. */
   onStatus?: (status: LanguageAssetInstallStatus) => void;
   /**
-   * Makes all checks close the files of a language and forget their content. Called before new files are read, and
-   * before and after files are removed.
+   * Makes all checks close the files of a language and forget their content. Called before and after files are
+   * installed or removed.
    */
   releaseFiles: (language: LanguageAssetLanguage) => Promise<void>;
   /** The free space on the disk of a folder, in bytes. */
@@ -159,6 +159,7 @@ export class LanguageAssetService {
         });
       if (requiresDownload) await installFromFeed(await feed.loadManifest(language), run);
       else await validate(language, run.assetRoot, run);
+      await releaseFiles(language);
       setStatus({ phase: 'ready' });
     } catch (error) {
       if (signal.aborted) {

@@ -28,7 +28,6 @@ export function registerTextCheck(router: Router, services: Services): void {
   router.answer(channels.textCheck.installLanguageAssets, async (request) => {
     const language = LanguageAssetLanguage.parse(request.language);
     await languageAssets.ensureInstalled(language);
-    await resetTextCheckCaches();
     rechecks.refreshNovelsUsing(language);
     return { success: true };
   });
