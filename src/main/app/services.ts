@@ -78,8 +78,6 @@ export async function composeServices(context: ProgramContext): Promise<void> {
 
 function buildServices(context: ProgramContext) {
   const story = buildStory(context);
-  for (const model of [story.notes, story.loreEntries])
-    model.beforeRemoval = context.unsentRequests.saveRecord;
   const models = buildModels(context);
   const textChecks = buildTextChecks(context.db, story.ignoredGrammar, context);
   const tools = buildChatTools(context.db, story);

@@ -34,9 +34,10 @@ import { SceneEditorSync } from '../story/undo/scene-editor-sync';
 import { UndoHistoryModel } from '../story/undo/undo-log';
 import { UndoHistoryService } from '../story/undo/undo-service';
 import { NovelViewPositionsModel } from '../story/view-positions';
+import type { UnsentRequests } from './unsent-requests';
 
 /** All services for the story. */
-export function buildStory({ db }: { db: Database }) {
+export function buildStory({ db, unsentRequests }: { db: Database; unsentRequests?: UnsentRequests }) {
   const novelSearchIndex = new NovelSearchIndexService(db);
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
@@ -58,7 +59,8 @@ export function buildStory({ db }: { db: Database }) {
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
-  const loreServices = { undoLog, mentions, searchIndex: entitySearchIndex };
+  const saveUnsent = unsentRequests?.saveRecord;
+  const loreServices = { undoLog, mentions, searchIndex: entitySearchIndex, saveUnsent };
   const loreEntries = new LoreEntriesModel(db, loreServices);
   const loreMatches = new LoreMatchesModel(db);
   const loreFields = new LoreFieldsModel(db, loreServices);

@@ -13,16 +13,14 @@ export interface RecordKind<Item> extends ListRules {
   name: string;
   /** The condition for the records that are listed at all. */
   listed?: SQL;
-  /** The fields whose values a list request can ask for. */
+  /** The fields with ids by which a list request can filter, such as `novelId`. */
   filters?: string[];
 }
 
 /** Lists and reads the records of one kind. Damaged ones are left out of lists. */
 export abstract class RecordModel<Item extends { id: string }, Row extends object, Filter = unknown> {
-  /** Called before a note or a lore entry is deleted, so that the last typed words are saved and can be restored. */
-  beforeRemoval = (_id: string) => {};
-  /** The rows from which records are read. */
-  protected readonly rows = prepared((_, ids: Value<string[]>) =>
+  /** The rows from which records are read, with what `select` adds. */
+  protected readonly fullRows = prepared((_, ids: Value<string[]>) =>
     this.select(isOneOf(this.kind.table.id, ids)),
   );
   private readonly rowWithId = prepared((db, id: Value<string>) =>
@@ -36,12 +34,12 @@ export abstract class RecordModel<Item extends { id: string }, Row extends objec
 
   list(params: ListParams<Filter> = {}): ListResult<Item> {
     return listPage(this.db, this.kind, params, this.matching(params.filter ?? {}), (ids) =>
-      this.readAll(this.rows(this.db, ids)),
+      this.readAll(this.fullRows(this.db, ids)),
     );
   }
 
   getOne(id: string): Item | null {
-    const [row] = this.rows(this.db, [id]);
+    const [row] = this.fullRows(this.db, [id]);
     return row ? this.read(row) : null;
   }
 
@@ -52,7 +50,7 @@ export abstract class RecordModel<Item extends { id: string }, Row extends objec
     return and(listed, ...usedFilters.map((field) => eq(columns[field]!, filterValues[field])));
   }
 
-  /** The query for `rows`. Some kinds add rows of other tables. */
+  /** The query for `fullRows`. Some kinds add rows of other tables. */
   protected select(where: SQL): Query<Row[]> {
     const { table } = this.kind;
     return this.db.select().from(table).where(where).orderBy(table.id) as unknown as Query<Row[]>;
@@ -64,6 +62,7 @@ export abstract class RecordModel<Item extends { id: string }, Row extends objec
 
   protected readonly read = (row: object): Item => readRow(this.kind.schema, this.kind.name, row);
 
+  /** The row of the record in its own table. */
   protected find(id: string): Row | undefined {
     return this.rowWithId(this.db, id)[0] as Row | undefined;
   }

@@ -45,6 +45,8 @@ interface Collaborators {
   undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
   searchIndex: EntitySearchIndexService;
+  /** Saves what pages have not sent yet, so that an undo of the removal restores the last words too. */
+  saveUnsent?: (id: string) => void;
 }
 
 /** The entries of the lore, such as characters, places and objects. */
@@ -155,7 +157,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
 
   /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {
-    this.beforeRemoval(id);
+    this.services.saveUnsent?.(id);
     return this.db.transaction(() => {
       const snapshot = this.buildSnapshot(id);
       if (!snapshot) throw this.goneError('delete');

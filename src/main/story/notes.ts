@@ -20,6 +20,8 @@ interface Collaborators {
   undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
   searchIndex: EntitySearchIndexService;
+  /** Saves what pages have not sent yet, so that an undo of the removal restores the last words too. */
+  saveUnsent?: (id: string) => void;
 }
 
 /** The notes of a novel. Deleted notes are only hidden, and only undo restores them. */
@@ -105,7 +107,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
   }
 
   remove(id: string, options: MutationOptions = {}): Note {
-    this.beforeRemoval(id);
+    this.services.saveUnsent?.(id);
     return this.db.transaction(() => {
       const note = this.require(id, 'delete');
       if (note.state !== 'active') return Note.parse(note);

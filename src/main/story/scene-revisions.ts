@@ -70,7 +70,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   getMany(ids: string[]): SceneRevision[] {
-    return this.rows(this.db, ids).map(this.read);
+    return this.fullRows(this.db, ids).map(this.read);
   }
 
   /** Stores a revision, or returns the current one if the text is the same. */
