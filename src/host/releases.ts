@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/is-record';
+import { isJsonObject } from '#shared/json-object';
 
 /** A release in the update feed. All texts come from outside and are not trusted. */
 export interface ReleaseInfo {
@@ -28,15 +28,15 @@ export function compareVersions(a: string, b: string): 1 | 0 | -1 {
 }
 
 export function parseReleaseInfo(content: unknown, runningVersion: string): ReleaseInfo | null {
-  if (!isRecord(content)) return null;
+  if (!isJsonObject(content)) return null;
   if ('url' in content) {
     const version = toText(content.version) ?? toText(content.name);
     return { ...readRelease(content), version, combinedNotes: toText(content.notes) };
   }
   if (!Array.isArray(content.releases)) return null;
   const releases = content.releases
-    .filter(isRecord)
-    .map((entry) => (isRecord(entry.updateTo) ? entry.updateTo : entry));
+    .filter(isJsonObject)
+    .map((entry) => (isJsonObject(entry.updateTo) ? entry.updateTo : entry));
   const newest = chooseNewest(releases);
   return newest && { ...readRelease(newest), combinedNotes: combineNotes(releases, runningVersion) };
 }

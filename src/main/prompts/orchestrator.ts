@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import { toError } from '#shared/errors';
-import { isRecord } from '#shared/is-record';
+import { isJsonObject } from '#shared/json-object';
 import {
   DialogueLineRequest,
   type PromptRenderResult,
@@ -204,9 +204,9 @@ function readRequest<Request>(schema: z.ZodType<Request>, payload: unknown, acti
 
 /** Removes a `model` that is no object. A page without a chosen model may send any value there. */
 function normalizeModelField(payload: unknown): unknown {
-  if (!isRecord(payload)) return payload;
+  if (!isJsonObject(payload)) return payload;
   const { model, ...request } = payload;
-  return isRecord(model) ? payload : request;
+  return isJsonObject(model) ? payload : request;
 }
 
 /**

@@ -1,3 +1,4 @@
+import { isJsonObject } from '../json-object';
 import { DEFAULT_LABEL_COLOR, isLabelColor } from '../records/labels';
 
 /** Rich text as the editor writes it and as it is stored. */
@@ -34,9 +35,8 @@ export interface PlainTextOptions extends MarkdownOptions {
   includedSectionColors?: readonly string[];
 }
 
-export function isDocumentNode(value: unknown): value is DocumentNode {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
+/** Whether a value can be read as a node. In a damaged document, a node may lack its type. */
+export const isDocumentNode = (value: unknown): value is DocumentNode => isJsonObject(value);
 
 /** The valid children of a node, since a damaged document may have others. */
 export function childNodes(node: DocumentNode): DocumentNode[] {
@@ -69,12 +69,12 @@ export function wrapRuns<Node>(
   isInRun: (node: Node) => boolean,
   wrap: (run: Node[]) => Node,
 ): Node[] {
-  const blocks: Node[] = [];
-  for (let at = 0, end = 0; at < nodes.length; at = end) {
-    while (end < nodes.length && isInRun(nodes[end]!)) end += 1;
-    blocks.push(end > at ? wrap(nodes.slice(at, end)) : nodes[end++]!);
+  const runs: Node[][] = [];
+  for (const [index, node] of nodes.entries()) {
+    if (index > 0 && isInRun(node) && isInRun(nodes[index - 1]!)) runs.at(-1)!.push(node);
+    else runs.push([node]);
   }
-  return blocks;
+  return runs.map((run) => (isInRun(run[0]!) ? wrap(run) : run[0]!));
 }
 
 /** Copies nodes and adds a mark to every text node, after its other marks. */

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isRecord } from '#shared/is-record';
+import { isJsonObject } from '#shared/json-object';
 import type { ToolSchema } from '../../llm/generation';
 
 export type JsonSchema = { [key: string]: unknown };
@@ -76,14 +76,14 @@ function stripParameterDescriptions(schema: JsonSchema): JsonSchema {
 
 function strip(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(strip);
-  if (!isRecord(value)) return value;
+  if (!isJsonObject(value)) return value;
   const entries = Object.entries(value).filter(
     ([key, inner]) => key !== 'description' && !(key === 'required' && Array.isArray(inner) && !inner.length),
   );
   return Object.fromEntries(
     entries.map(([key, inner]) => [
       key,
-      key === 'properties' && isRecord(inner) ? stripEach(inner) : strip(inner),
+      key === 'properties' && isJsonObject(inner) ? stripEach(inner) : strip(inner),
     ]),
   );
 }

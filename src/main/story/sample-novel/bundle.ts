@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { isRecord } from '#shared/is-record';
+import { isJsonObject } from '#shared/json-object';
 import type { LoreAiContextMode, LoreAiVisibility } from '#shared/records/lore';
 import type { PointOfView, StructureMode } from '#shared/records/novels';
 import { parseSampleDirectives, type SampleDirectiveBlock } from './directives';
@@ -108,7 +108,7 @@ function folderName(name: string): string {
 
 function readYaml<Contents>(path: string): Contents {
   const value: unknown = parseYaml(readFileSync(path, 'utf8'));
-  if (!isRecord(value)) throw new Error(`Expected YAML object in ${basename(path)}.`);
+  if (!isJsonObject(value)) throw new Error(`Expected YAML object in ${basename(path)}.`);
   return value as Contents;
 }
 
@@ -134,6 +134,6 @@ function readRecord<Fields>(path: string): WithBody<Fields> {
   const end = text.indexOf(closing, opening.length);
   if (end < 0) throw new Error(`${path} has an unterminated YAML frontmatter block.`);
   const fields: unknown = parseYaml(text.slice(opening.length, end));
-  if (!isRecord(fields)) throw new Error(`${path} must be a YAML object.`);
+  if (!isJsonObject(fields)) throw new Error(`${path} must be a YAML object.`);
   return { ...(fields as Fields), body: text.slice(end + closing.length).trim(), path };
 }

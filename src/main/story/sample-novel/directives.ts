@@ -1,5 +1,5 @@
 import { type FilledDocument, markdownTextToDoc } from '#shared/documents/index';
-import { isRecord } from '#shared/is-record';
+import { isJsonObject } from '#shared/json-object';
 import { parseYaml } from './yaml';
 
 /** A part of a sample scene: Markdown text, or a block of the editor that Markdown does not have. */
@@ -59,7 +59,7 @@ function parseDirective(kind: string, lines: string[], path: string): SampleDire
   const yaml = lines.slice(0, separator).join('\n').trim();
   if (!yaml) throw new Error(`${directive} is missing metadata.`);
   const metadata: unknown = parseYaml(yaml);
-  if (!isRecord(metadata)) throw new Error(`${directive} must be a YAML object.`);
+  if (!isJsonObject(metadata)) throw new Error(`${directive} must be a YAML object.`);
   const markdown = lines
     .slice(separator + 1)
     .join('\n')

@@ -7,7 +7,7 @@ import {
   GoogleGenAI,
   type Part,
 } from '@google/genai/web';
-import { isRecord } from '#shared/is-record';
+import { isJsonObject } from '#shared/json-object';
 import { settingOf } from '#shared/models/settings';
 import {
   ANSWER_TRUNCATED,
@@ -112,7 +112,7 @@ async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, too
 /** Converts a tool's result to an object, which the service requires. */
 function asRecord(result: string): Record<string, unknown> {
   const parsed = parseJson(result);
-  return isRecord(parsed) ? parsed : { output: result };
+  return isJsonObject(parsed) ? parsed : { output: result };
 }
 
 function mapToolChoice(choice: NonNullable<CompletionOpts['toolChoice']>) {
