@@ -20,6 +20,7 @@ export class UnsentRequests {
   private saves: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly router: Router) {
+    // A page that has loaded again can no longer send what it had to save before.
     router.onMessage(unsentRequests.begin, (_, page) => this.saveAllOf(page));
     router.onMessage(unsentRequests.keep, ({ key, channel, payload }, page) => {
       const data = payload.data && unpackKnownText(payload.data);
@@ -41,6 +42,7 @@ export class UnsentRequests {
 
   /** Saves the changes of a record before it is deleted, so that an undo also restores the last words. */
   readonly saveRecord = (id: string) => {
+    // The handlers have written the texts when this function returns, so nothing is awaited.
     for (const [page, requests] of this.requests)
       for (const request of requests.values())
         if (request.payload.id === id) void this.save(request, page, 0);
@@ -74,7 +76,7 @@ export class UnsentRequests {
     } catch (error) {
       if (isGone(error) || !retries)
         return log.error(`What was typed last could not be saved: ${channel}`, error);
-      // The save before this one was refused too, so there is nothing to merge.
+      // This text continues one that was refused too, so there is nothing to merge it with. It is stored whole.
       if (payload.data?.__isAhead) payload.data.__known = undefined;
       await wait(RETRY_DELAY_MS);
       await this.save(request, page, retries - 1);

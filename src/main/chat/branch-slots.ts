@@ -16,6 +16,9 @@ export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatB
   for (const [depth, parent] of lineage.entries()) {
     const forkOf = ({ id }: ChatBranch) => tree.origin(id).forkedFromMessageId ?? START;
     for (const [forkId, children] of groupBy(tree.childrenOf(parent.id), forkOf)) {
+      const fork = shownIds.indexOf(forkId);
+      // The shown branch may have left the parent before this fork.
+      if (fork < 0 && forkId !== START) continue;
       const selected = children.find((child) => child === lineage[depth + 1]) ?? parent;
       const messagesAfterFork = (branch: ChatBranch) => {
         const messages = tree.ownMessages(branch.id);
@@ -26,9 +29,7 @@ export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatB
         (branch) => branch === selected || messagesAfterFork(branch).some(isVisibleMessage),
       );
       // The switch stands at the message after the fork, or at the last message while nothing follows.
-      const next = [START, ...shownIds].indexOf(forkId);
-      const anchorMessageId = shownIds[next] ?? shownIds[next - 1];
-      // The shown branch may have left the parent before this fork.
+      const anchorMessageId = shownIds[fork + 1] ?? shownIds[fork];
       if (!anchorMessageId || variants.length < 2) continue;
       slots.push({
         slotId: `${parent.id}:${forkId}`,

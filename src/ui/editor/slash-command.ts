@@ -60,7 +60,7 @@ export const SlashCommand = Extension.create<object, SlashCommandStorage>({
 function findSlashTrigger({ selection: { $from, empty } }: EditorState): SlashTrigger | null {
   const { parent, parentOffset, depth } = $from;
   if (!empty || depth !== 1 || parentOffset === 0 || parent.type.name !== 'paragraph') return null;
-  // Two spaces close the menu.
+  // Two spaces close the menu. It stays closed, because no command has a name with two spaces.
   if (!parent.firstChild?.text?.startsWith('/') || parent.textContent.endsWith('  ')) return null;
   return { from: $from.start(), to: $from.pos, query: parent.textBetween(1, parentOffset) };
 }

@@ -4,7 +4,7 @@ import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { chaptersOf } from '../novel/novel-structure';
 import { sceneNumber, usePartName } from '../novel/part-names';
 
-/** Finds a scene of the open novel, with a label such as "The Weir > High water > Scene 2". */
+/** Finds a scene of the open novel, and a label such as "The Weir > High water > Scene 2". If it is gone, "The Weir". */
 export function useFindScene() {
   const translate = useTexts();
   const nameOf = usePartName();

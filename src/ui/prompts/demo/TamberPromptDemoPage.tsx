@@ -66,12 +66,12 @@ export function TamberPromptDemoPage() {
 }
 
 /** Renders the main template again after each change. */
-function useRenderedTemplate({ main, ...included }: Templates) {
+function useRenderedTemplate({ main, Greeting, Closing }: Templates) {
   const [output, setOutput] = useState({ text: '', isError: false });
-  const { Greeting, Closing } = included;
   useEffect(() => {
     let isNewest = true;
-    const promptResolver = (name: string) => new Map(Object.entries({ Greeting, Closing })).get(name);
+    const included = new Map(Object.entries({ Greeting, Closing }));
+    const promptResolver = (name: string) => included.get(name);
     const render = async () => new Template(main).renderAsync(tamberPromptDemoContext, { promptResolver });
     render()
       .then((text) => ({ text, isError: false }))

@@ -54,6 +54,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
 
   const ask = (sourceId: string, caret = getTrackedCaret()) => {
     if (!prompt || isBusy(dialogueKey)) return;
+    // The range includes the neighbours of the caret, because an empty range overlaps nothing.
     const isFree = ({ editor, from }: TrackedCaret) =>
       !editor.isDestroyed && !isModelAt(editor.state, { from: from - 1, to: from + 1 });
     if (!caret || !isFree(caret)) return setErrorSourceId(sourceId);
