@@ -215,6 +215,31 @@ describe('the text and its host', () => {
     ]);
   });
 
+  test('undo takes back a list, its items and what was pasted one by one, however fast they came', async () => {
+    await open({ value: doc(paragraph()) });
+    await type('Milk');
+    await press('Control+Shift+8');
+    await type(' and');
+    await press('Enter');
+    await type('eggs');
+    await press('Control+Shift+ArrowLeft', 'Control+c', 'End', 'Control+v');
+    await type('!');
+    const steps: string[] = [];
+    for (let step = 0; step < 7; step += 1) {
+      steps.push((await html()).replace(/<.?p>/g, ''));
+      await press('Control+z');
+    }
+    expect(steps).toEqual([
+      '<ul><li>Milk and</li><li>eggseggs!</li></ul>',
+      '<ul><li>Milk and</li><li>eggseggs</li></ul>',
+      '<ul><li>Milk and</li><li>eggs</li></ul>',
+      '<ul><li>Milk and</li></ul>',
+      '<ul><li>Milk</li></ul>',
+      'Milk',
+      '',
+    ]);
+  });
+
   test('a caret that moves to the start right after the focus stays there', async () => {
     await open({ value: doc(paragraph('Boats.')) });
     await withEditor((editor) => editor.commands.setTextSelection(7));

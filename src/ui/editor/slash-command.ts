@@ -1,6 +1,5 @@
 import { Extension } from '@tiptap/core';
 import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state';
-import { joinLastStep } from './library-internals';
 
 /** The "/" and what was typed after it, up to the caret. */
 export interface SlashTrigger {
@@ -28,11 +27,6 @@ export const SlashCommand = Extension.create<object, SlashCommandStorage>({
   priority: 200,
 
   addStorage: () => ({ onKeyDown: null }),
-
-  /** One undo takes back the "/", what was typed after it, and the chosen command. */
-  dispatchTransaction({ transaction, next }) {
-    next(slashCommandKey.getState(this.editor.state) ? joinLastStep(transaction) : transaction);
-  },
 
   addProseMirrorPlugins() {
     const { storage } = this;
