@@ -76,10 +76,10 @@ export interface UndoHistoryListParams {
 export interface UndoRedoRequest {
   id?: string | null;
   /**
-   * True for the keyboard: only this step, also if others have changed the same record since. A choice from the history
-   * menu also undoes later changes of the record.
+   * The way in which the writer has chosen the entry. A key undoes only this step, also if others have changed the same
+   * record since. A choice from the history menu, which is the default, also undoes later changes of the record.
    */
-  isOneStep?: boolean;
+  by?: 'key' | 'menu';
   novelId?: string | null;
 }
 

@@ -102,9 +102,9 @@ test.each(Object.keys(texts))(
     await write('One. Mine.', 'Two.', 'Three. Theirs.');
     await write('One. Mine.', 'Two.', 'Three. Theirs.', 'Theirs too.');
     const text = () => docToPlainText(stored.read()).replaceAll('\n\n', ' ');
-    await story.undoHistory.undo({ id, isOneStep: true });
+    await story.undoHistory.undo({ id, by: 'key' });
     expect(text()).toBe('One. Two. Three. Theirs. Theirs too.');
-    await story.undoHistory.redo({ id, isOneStep: true });
+    await story.undoHistory.redo({ id, by: 'key' });
     expect(text()).toBe('One. Mine. Two. Three. Theirs. Theirs too.');
     while (await story.undoHistory.undo());
     expect(text()).toBe('One. Two. Three.');

@@ -105,7 +105,7 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
     const keyStep = async (direction: 'undo' | 'redo') => {
       vi.advanceTimersByTime(pick([0, 1000]));
       const [newest] = story.undoHistory.list({ status: direction });
-      if (newest) await story.undoHistory[direction]({ id: newest.id, isOneStep: true });
+      if (newest) await story.undoHistory[direction]({ id: newest.id, by: 'key' });
       return newest !== undefined;
     };
 

@@ -642,7 +642,7 @@ test('redo works after the clock was set back, until another change is made', as
   const summaries = () => ['dawn', 'noon'].map((id) => story.scenes.getOne(id)!.summary);
   const redoKey = () => {
     const [{ id } = { id: '' }] = story.undoHistory.list({ status: 'redo' });
-    return story.undoHistory.redo({ id, isOneStep: true });
+    return story.undoHistory.redo({ id, by: 'key' });
   };
   for (let step = 0; step < 2; step += 1) await story.undoHistory.undo();
   for (let step = 0; step < 2; step += 1) await redoKey();

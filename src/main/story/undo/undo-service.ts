@@ -47,22 +47,27 @@ export class UndoHistoryService {
   }
 
   /**
-   * Undoes the requested entry, or the latest one, with all that belong to it. With `isOneStep`, later changes stay.
-   * Returns the entry, or null if there is none.
+   * Undoes the requested entry, or the latest one, with all that belong to it. Returns the entry, or null if there is
+   * none.
    */
-  async undo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
+  async undo({ id, novelId, by }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const requested = id ? this.undoLog.getById(id) : this.undoLog.getLatestUndoable(novelId);
     if (!requested || requested.undoneAt) return null;
     const { groupId } = requested;
-    // Others may have typed in the same text since the writer pressed the key.
-    if (id && isOneStep) this.services.sceneRevisionsModel.keepTyped();
+    const isOneStep = !id || by === 'key';
+    // 1. Others may have typed in the same text since the writer pressed the key. Their words become entries too.
+    if (by === 'key') this.services.sceneRevisionsModel.keepTyped();
     if (groupId) this.keepTexts(this.rangeOf(requested));
+    // 2. What other authors have changed in the same texts since is separated from the step, and stays.
     if (isOneStep || groupId) this.db.transaction(() => this.authors.separate(requested));
+    // 3. Changes that depend on the words of the group cannot stay. They join it, so that one redo restores them all.
     if (isOneStep && groupId) this.undoLog.addLaterChanges(groupId);
+    // 4. After a crash, a text may still lack the entry of its last words. They are undone before the requested step.
     if (!groupId) this.keepTexts([requested]);
-    const isAlone = isOneStep && !groupId;
-    const entry = isAlone ? this.latestOfText(requested) : requested;
-    const range = isAlone ? [entry] : this.rangeOf(entry);
+    const isSingle = isOneStep && !groupId;
+    const entry = isSingle ? this.latestOfText(requested) : requested;
+    const range = isSingle ? [entry] : this.rangeOf(entry);
+    // 5. A change chosen from the menu may be in something that was deleted since.
     const steps = isOneStep ? range : this.withDeletions('undo', range);
     const hasVisibleChange = await this.writer.write('undo', steps);
     return this.answer(entry.id, hasVisibleChange);
@@ -76,11 +81,11 @@ export class UndoHistoryService {
     return (isOfDocument(entry) && this.rangeOf(entry)[0]) || entry;
   }
 
-  async redo({ id, novelId, isOneStep = !id }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
+  async redo({ id, novelId, by }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
     const requested = id ? this.undoLog.getById(id) : this.undoLog.getLatestRedoable(novelId);
     if (!requested?.undoneAt || requested.invalidatedAt) return null;
     // The redo key must not overwrite a change that was made after the undo.
-    if (id && isOneStep && this.undoLog.hasLaterChange(requested)) return null;
+    if (by === 'key' && this.undoLog.hasLaterChange(requested)) return null;
     this.keepTexts(requested.groupId ? this.undoLog.listRedoableGroupRange(requested.groupId) : [requested]);
     // Keeping the text may have recorded a change, which makes this redo impossible.
     const entry = this.undoLog.getById(requested.id);
@@ -89,8 +94,9 @@ export class UndoHistoryService {
       this.undoLog.invalidateRedoGroup(entry.groupId);
       return null;
     }
-    const alone = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
-    const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : alone;
+    const isOneStep = !id || by === 'key';
+    const ungrouped = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
+    const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : ungrouped;
     // Deletions from before the undo are repeated by a redo of their own.
     const isLater = ({ undoneAt, createdAt }: UndoHistoryEntry) => !undoneAt && createdAt > entry.undoneAt!;
     const deletions = this.withDeletions('redo', range).filter(isLater);
@@ -111,14 +117,14 @@ export class UndoHistoryService {
   }
 
   /**
-   * Adds the deletions of the record and of what contains it, now and afterwards, since the undo or redo of an older
-   * change brings the record back. An undone creation and a redone deletion do not, and an order is a change of the
-   * parent.
+   * Adds the deletions of the changed records, and of the chapters and acts that contain them before or after the step.
+   * Undoing these too lets the writer see the result. A step that itself removes a record needs none of them, and neither
+   * does a new order.
    */
   private withDeletions(direction: 'undo' | 'redo', range: UndoHistoryEntry[]): UndoHistoryEntry[] {
-    const bringsNothingBack = direction === 'undo' ? /create$|order$/ : /delete$|order$/;
+    const needsNoDeletions = direction === 'undo' ? /create$|order$/ : /delete$|order$/;
     const records = range
-      .filter(({ actionType }) => !bringsNothingBack.test(actionType))
+      .filter(({ actionType }) => !needsNoDeletions.test(actionType))
       .flatMap((entry) => [entry, ...placeAfter(direction, entry)]);
     const steps = new Map(range.map((entry) => [entry.id, entry]));
     for (const record of records)

@@ -185,7 +185,7 @@ export class UndoRedo {
     requireSaved(await saveError, newest);
     if (!newest) return;
     if (!(await this.mayStepWithoutMenu(newest, press))) return this.menu.openByKey(direction);
-    const entry = await this.restore(direction, { id: newest.id, isOneStep: true });
+    const entry = await this.restore(direction, { id: newest.id, by: 'key' });
     if (!entry?.hasChangedNothing) return;
     const isOther = ({ id, groupId }: UndoHistoryEntry) =>
       id !== newest.id && (!groupId || groupId !== newest.groupId);
