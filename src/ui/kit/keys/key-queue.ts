@@ -2,8 +2,8 @@ import { flushSync } from 'react-dom';
 import { type WritingPlace, writingPlace } from './writing-place';
 
 /**
- * The queue of the writer's input. While an undo, a page change or a new field is under way, the writer already types
- * for the result. These keys wait here, with the clicks during an undo, and are then replayed in their order.
+ * A key or click that waits. While an undo, a page change or a new field is under way, the writer already types for the
+ * result. Their keys wait for it, with the clicks during an undo, and are then replayed in their order.
  */
 interface QueuedInput {
   /** Returns a promise if later input has to wait until it settles. */
@@ -71,24 +71,24 @@ export function holdKeys(reason: Reason, hasArrived = () => false): Wait {
     },
   };
   const replaced = findWait(reason);
+  // Queued input waits for a task too. A new page or field is only for the keys that follow.
   const concernsAll = isReplayingInput || reason === 'task' || reason === 'composition';
   for (const { waits } of concernsAll ? allDestinations() : [destination]) waits.add(wait);
   replaced?.end();
   return wait;
 }
 
-/** Runs `act` after an undo under way and all input that waits for it. Later keys wait until its promise settles. */
+/** Runs `act` after the task under way and the input that waits for it. Later keys wait until its promise settles. */
 export function afterKeys(act: () => unknown) {
   const task = findWait('task');
   if (isReplayingInput || !task) run(act);
   else queue.push({ replay: () => flushSync(act), destination: { waits: new Set([task]) } });
 }
 
-/** Whether the next key has to wait. */
+/** Whether the next key has to wait. If its field has got the focus by now, the earlier keys are typed there first. */
 export function mustKeysWait(): boolean {
   const arrived = [...destination.waits].filter(({ hasArrived }) => hasArrived());
   for (const wait of arrived) wait.end();
-  // Earlier keys are typed before the next one.
   if (arrived.length) replayReadyInput();
   return destination.waits.size > 0;
 }
@@ -159,9 +159,11 @@ function replayReadyInput() {
 }
 
 function run(act: () => unknown) {
-  const lasting = act();
+  const result = act();
+  if (!(result instanceof Promise)) return;
+  const { end } = holdKeys('task');
   // After a failure, which the task itself reports, the next key goes on too.
-  if (lasting instanceof Promise) lasting.catch(() => undefined).then(holdKeys('task').end);
+  result.catch(() => undefined).then(end);
 }
 
 /** The field that has the focus while its waiting keys are replayed, and the field to which the focus returns. */
