@@ -12,7 +12,7 @@ import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
 import { holdsModelText } from './pending-text';
-import { acceptOldTexts, asShownIn, externalChange, storedDocument } from './pending-text-plugin';
+import { acceptOldTexts, asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
 export type EditorValue = EditorDocument | string | null | undefined;
@@ -47,7 +47,7 @@ export class ValueSync {
   };
 
   private reportText() {
-    const written = storedDocument(this.editor.state);
+    const written = documentToSave(this.editor.state);
     if (written.eq(this.known)) return;
     this.outdatedTexts = [...this.outdatedTexts.slice(-99), this.known];
     this.known = written;
@@ -65,7 +65,7 @@ export class ValueSync {
     }
     const { editor } = this;
     const incoming = readFor(editor, value);
-    if (incoming.eq(this.known) || incoming.eq(storedDocument(editor.state))) {
+    if (incoming.eq(this.known) || incoming.eq(documentToSave(editor.state))) {
       this.known = incoming;
       this.isUnsaved = false;
     } else if (!this.isUnsaved && !editor.isFocused) {

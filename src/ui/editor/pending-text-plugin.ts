@@ -30,63 +30,49 @@ interface AwaitedText {
   label?: string;
 }
 
-/**
- * The pending texts of models in one editor. The writer has not accepted them yet, so revisions and undo only know
- * the text around them.
- */
+/** The texts of models in one editor that the writer has not accepted yet. */
 interface PendingState {
-  waiting: readonly AwaitedText[];
+  awaited: readonly AwaitedText[];
   texts: readonly PendingText[];
   /**
    * The accepted parts of a rewriting that arrives in parts. They stay marked until the last one, because all parts
    * together are one undo step.
    */
-  parts: readonly PendingText[];
+  acceptedParts: readonly PendingText[];
 }
 
-const noPendingTexts: PendingState = { waiting: [], texts: [], parts: [] };
+const nothingPending: PendingState = { awaited: [], texts: [], acceptedParts: [] };
+/** The key of the state. A transaction changes those fields of it that its meta value has. */
 const pendingTexts = new PluginKey<PendingState>('pendingTexts');
-/** The meta value for pending texts around which another author has changed the document. */
-const changedAround = 'pendingTextsChangedAround';
-const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? noPendingTexts;
-
-const isOfModel = ({ type }: Mark) => type.name === 'aiInteraction';
+const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
 
 export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
   key: pendingTexts,
   state: {
-    init: () => noPendingTexts,
+    init: () => nothingPending,
     apply(tr, pending) {
-      const change: Partial<PendingState> | undefined = tr.getMeta(pendingTexts) ?? tr.getMeta(changedAround);
-      const next = { ...pending, ...change };
-      if (!tr.docChanged || !next.waiting.length) return change ? next : pending;
-      return { ...next, waiting: next.waiting.flatMap((each) => mapPlace(each, tr)) };
+      const next: PendingState = { ...pending, ...tr.getMeta(pendingTexts) };
+      return { ...next, awaited: next.awaited.flatMap((each) => mapPlace(each, tr)) };
     },
   },
   appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
   props: {
-    decorations(state) {
-      const { waiting } = pendingIn(state);
-      return waiting.length
-        ? DecorationSet.create(
-            state.doc,
-            waiting.map((each) => decorationFor(each, state.doc)),
-          )
-        : null;
-    },
+    decorations: (state) =>
+      DecorationSet.create(
+        state.doc,
+        pendingIn(state).awaited.map((each) => decorationFor(each, state.doc)),
+      ),
     transformPasted: (slice, view) => (view.dragging?.move ? slice : asOwnWords(slice)),
   },
 }));
 
-/**
- * Moves a waiting place with the text. A deleted passage removes it. A place for new text stays behind the text before
- * it.
- */
+/** Moves a place with the text around it. A place for new text stays behind the words before it. */
 function mapPlace(awaited: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
   const { from, to } = awaited.place;
   const isPassage = from < to;
   const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1) };
-  return isPassage && place.from >= place.to ? [] : { ...awaited, place };
+  const isDeleted = isPassage && place.from >= place.to;
+  return isDeleted ? [] : { ...awaited, place };
 }
 
 const flags = (callId: string, attributes: object) => ({
@@ -112,14 +98,15 @@ function decorationFor({ callId, place: { from, to }, label }: AwaitedText, doc:
 
 /**
  * Marks what the writer types between the words of a model's text as part of it. Words that an undo brings back after
- * the text was accepted or rejected lose their mark.
+ * the text was accepted or discarded lose their mark.
  */
 function markTypedText(transactions: readonly Transaction[], state: EditorState): Transaction | null {
-  const known = [...pendingIn(state).texts, ...pendingIn(state).parts];
+  const { texts, acceptedParts } = pendingIn(state);
+  const marked = [...texts, ...acceptedParts];
   const { tr, doc } = state;
-  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeStrayMarks(tr, known);
-  for (const typed of known.length ? typedRanges(transactions, doc) : [])
-    for (const { callId } of known) {
+  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeMarks(tr, marked);
+  for (const typed of marked.length ? typedRanges(transactions, doc) : [])
+    for (const { callId } of marked) {
       const mark = markAround(doc, typed, callId);
       if (mark) tr.addMark(typed.from, typed.to, mark);
     }
@@ -132,7 +119,9 @@ function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mar
   const before = pieces.findLast((piece) => piece.to <= from);
   const next = pieces.find((piece) => piece.from >= to);
   const isBetween = before && next && !doc.textBetween(before.to, from) && !doc.textBetween(to, next.from);
-  return isBetween ? doc.nodeAt(next.from)!.marks.find(isOfModel) : undefined;
+  return isBetween
+    ? doc.nodeAt(next.from)!.marks.find(({ type }) => type.name === 'aiInteraction')
+    : undefined;
 }
 
 /**
@@ -150,64 +139,73 @@ function typedRanges(transactions: readonly Transaction[], doc: Node): DocumentR
   });
 }
 
-/** Removes the marks of texts that are no longer pending. */
-function removeStrayMarks(tr: Transform, texts: readonly PendingText[]) {
+/** Whether a mark belongs to a model's text that is none of the given ones. */
+const isOfOther = ({ type, attrs }: Mark, texts: readonly PendingText[]) =>
+  type.name === 'aiInteraction' && !texts.some(({ callId }) => callId === attrs.callId);
+
+/** Removes the marks of models' texts, except for those that are still pending. */
+function removeMarks(tr: Transform, stillPending: readonly PendingText[]) {
   tr.doc.descendants((node, position) => {
-    const strayMark = node.marks.find(
-      (mark) => isOfModel(mark) && !texts.some(({ callId }) => callId === mark.attrs.callId),
-    );
-    if (strayMark) tr.removeMark(position, position + node.nodeSize, strayMark);
+    const mark = node.marks.find((each) => isOfOther(each, stillPending));
+    if (mark) tr.removeMark(position, position + node.nodeSize, mark);
   });
 }
 
-/** Removes the marks of all texts but the given ones. Blocks without other marks stay the same objects. */
-function withMarksOf(texts: readonly PendingText[], node: Node): Node {
-  const isKept = (mark: Mark) => !isOfModel(mark) || texts.some(({ callId }) => callId === mark.attrs.callId);
-  if (node.isInline) return node.mark(node.marks.filter(isKept));
+/** Does the same for a document or a part of it. Blocks without such marks stay the same objects. */
+function withoutMarks(node: Node, stillPending: readonly PendingText[] = []): Node {
+  if (node.isInline) return node.mark(node.marks.filter((mark) => !isOfOther(mark, stillPending)));
   return holdsModelText(node)
-    ? node.copy(Fragment.from(node.children.map((child) => withMarksOf(texts, child))))
+    ? node.copy(Fragment.from(node.children.map((child) => withoutMarks(child, stillPending))))
     : node;
 }
 
-const withoutMarks = (node: Node): Node => withMarksOf([], node);
-
 /** Removes the marks from copied text: a copy belongs to the writer. */
 export const asOwnWords = ({ content, openStart, openEnd }: Slice): Slice =>
-  new Slice(Fragment.from(content.content.map(withoutMarks)), openStart, openEnd);
+  new Slice(Fragment.from(content.content.map((node) => withoutMarks(node))), openStart, openEnd);
 
-/** Marks a transaction as a model's, so that it is no undo step and redraws no toolbar. */
+/** The meta value of a change that a model has made, or the writer's decision about its text. */
+const byModel = 'byModel';
+export const isByModel = (transaction: Transaction): boolean => transaction.getMeta(byModel) === true;
+
+/** Changes the pending texts. The change is no undo step and redraws no toolbar. */
 const asModelChange = (tr: Transaction, pending: Partial<PendingState>) =>
-  markPassiveUiSync(tr.setMeta(pendingTexts, pending)).setMeta('addToHistory', false);
+  markPassiveUiSync(tr.setMeta(pendingTexts, pending).setMeta(byModel, true)).setMeta('addToHistory', false);
 
-function withoutCall({ waiting, texts }: PendingState, callId: string) {
+function withoutCall({ awaited, texts }: PendingState, callId: string) {
   const isOther = (each: { callId: string }) => each.callId !== callId;
-  return { waiting: waiting.filter(isOther), texts: texts.filter(isOther) };
+  return { awaited: awaited.filter(isOther), texts: texts.filter(isOther) };
 }
 
 /** Shows the place where a text will appear. */
-export function awaitText({ state, view }: Editor, waiting: AwaitedText) {
-  view.dispatch(asModelChange(state.tr, { waiting: [...pendingIn(state).waiting, waiting] }));
+export function awaitText({ state, view }: Editor, text: AwaitedText) {
+  view.dispatch(asModelChange(state.tr, { awaited: [...pendingIn(state).awaited, text] }));
 }
 
 /**
- * Shows the text that a model has written so far. Returns false if the writer has deleted its place. `isSaved` reports
- * the change to the host, which saves it.
+ * Shows the text that a model has written so far. Returns false if the writer has deleted its place. The host only hears
+ * of the change, and saves it, if a save is due.
  */
-export function showText({ view }: Editor, callId: string, blocks: DocumentNode[], isSaved = false): boolean {
+export function showText(
+  { view }: Editor,
+  callId: string,
+  blocks: DocumentNode[],
+  isSaveDue = false,
+): boolean {
   readCaret(view);
   const { state } = view;
-  const { waiting, texts } = pendingIn(state);
-  const { tr } = state;
-  const existing = texts.find((text) => text.callId === callId);
-  const place = waiting.find((each) => each.callId === callId)?.place;
-  if (existing ? !piecesOf(state.doc, callId).length : !place) return false;
+  if (!placeIsKept(state, callId)) return false;
   const written = readWritten(state.schema, callId, blocks);
   if (!written) return true;
-  const text = existing ? continueText(tr, existing, written) : beginText(tr, place!, callId, written);
+  const { tr } = state;
+  const { awaited, texts } = pendingIn(state);
+  const place = awaited.find((each) => each.callId === callId)?.place;
+  const text = place
+    ? beginText(tr, place, callId, written)
+    : continueText(tr, texts.find((each) => each.callId === callId)!, written);
   const others = withoutCall(pendingIn(state), callId);
-  const pending = { ...others, texts: [...others.texts, text] };
   keepCaret(tr, state);
-  view.dispatch(asModelChange(tr, pending).setMeta('preventUpdate', !isSaved));
+  const change = asModelChange(tr, { ...others, texts: [...others.texts, text] });
+  view.dispatch(change.setMeta('preventUpdate', !isSaveDue));
   return true;
 }
 
@@ -224,11 +222,9 @@ export function endText(editor: Editor, callId: string) {
 
 /** Whether a text, or the place that waits for it, still exists. */
 export function placeIsKept(state: EditorState, callId: string): boolean {
-  const isAwaited = pendingIn(state).waiting.some((each) => each.callId === callId);
+  const isAwaited = pendingIn(state).awaited.some((each) => each.callId === callId);
   return isAwaited || piecesOf(state.doc, callId).length > 0;
 }
-
-export const isByModel = (transaction: Transaction): boolean => Boolean(transaction.getMeta(pendingTexts));
 
 /** The present words of a model's text, including the writer's changes. */
 export function pendingWords({ doc }: EditorState, callId: string): string {
@@ -245,11 +241,11 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
 export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {
   readCaret(view);
   const { state } = view;
-  const { waiting, texts } = pendingIn(state);
+  const { awaited, texts } = pendingIn(state);
   const { tr } = state;
   const isOf = (each: { callId: string }) => each.callId === callId;
   const text = texts.find(isOf);
-  const passage = text ? restoreOriginal(tr, text) : waiting.find(isOf)?.place;
+  const passage = text ? restoreOriginal(tr, text) : awaited.find(isOf)?.place;
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
   return passage;
@@ -265,36 +261,32 @@ function keepCaret(tr: Transaction, { selection }: EditorState) {
 /** Accepts a text. Returns the document without it. */
 export function acceptText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
   const { state, view } = editor;
-  const { texts, parts } = pendingIn(state);
-  const before = writersDocument(state);
+  const { texts, acceptedParts } = pendingIn(state);
   const { tr } = state;
   const pending = {
     ...withoutCall(pendingIn(state), callId),
-    parts: isPart ? [...parts, ...texts.filter((text) => text.callId === callId)] : [],
+    acceptedParts: isPart ? [...acceptedParts, ...texts.filter((text) => text.callId === callId)] : [],
   };
-  removeStrayMarks(tr, [...pending.texts, ...pending.parts]);
+  removeMarks(tr, [...pending.texts, ...pending.acceptedParts]);
   const mark = state.schema.marks.aiInteraction!.create({ callId });
   if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, mark);
-  if (!isOwnStep) {
-    view.dispatch(tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false));
-    return before;
+  if (!isOwnStep) view.dispatch(asModelChange(tr, pending));
+  else {
+    // The undo history has no step for pending text. The text is removed and comes back in a step of its own.
+    removeText(editor, callId);
+    const step = closeHistory(editor.state.tr).setMeta(byModel, true);
+    replaceChangedParts(step, tr.doc);
+    view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
   }
-  // The undo history has no step for pending text. The text is removed and comes back in a step of its own.
-  const newDocument = tr.doc;
-  removeText(editor, callId);
-  // The meta value makes `isByModel` true. Otherwise this would look as if the writer had changed the text.
-  const step = closeHistory(editor.state.tr).setMeta(pendingTexts, {});
-  replaceChangedParts(step, newDocument);
-  view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
-  return before;
+  return acceptedDocument(state);
 }
 
 /** The accepted parts of a rewriting, and the document without them; null if there are none. */
-export function acceptedParts(state: EditorState): { textBefore: Node; prose: string } | null {
-  const { texts, parts } = pendingIn(state);
-  const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
+export function readAcceptedParts(state: EditorState): { textBefore: Node; prose: string } | null {
+  const { texts, acceptedParts } = pendingIn(state);
+  const prose = acceptedParts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
   if (!prose.length) return null;
-  return { textBefore: withoutPending(state.doc, [...texts, ...parts]), prose: prose.join('\n\n') };
+  return { textBefore: withoutPending(state.doc, [...texts, ...acceptedParts]), prose: prose.join('\n\n') };
 }
 
 /** Ends a rewriting that arrived in parts. */
@@ -302,47 +294,42 @@ export function endRewritingInParts({ view, isDestroyed }: Editor) {
   if (isDestroyed) return;
   readCaret(view);
   const { state } = view;
-  const { texts, parts } = pendingIn(state);
-  if (!parts.length) return;
   const { tr } = state;
-  removeStrayMarks(tr, texts);
-  view.dispatch(asModelChange(tr, { parts: [] }));
+  removeMarks(tr, pendingIn(state).texts);
+  view.dispatch(asModelChange(tr, { acceptedParts: [] }));
 }
 
-/** The document without pending texts, from which revisions are made. */
-export const writersDocument = (state: EditorState): Node =>
+/** The document without pending texts, as revisions keep it. */
+export const acceptedDocument = (state: EditorState): Node =>
   withoutMarks(withoutPending(state.doc, pendingIn(state).texts));
 
 /**
  * The document to be saved. New text of a model is included, and stays marked until the writer has decided. A rewritten
  * passage is saved in its old form until the writer accepts the new one, or edits it after it is complete.
  */
-export function storedDocument(state: EditorState): Node {
-  const newTexts = pendingIn(state).texts.filter((text) => !isRewriting(text));
-  return withMarksOf(newTexts, withoutPending(state.doc, undecidedTexts(state).filter(isRewriting)));
+export function documentToSave(state: EditorState): Node {
+  const { texts } = pendingIn(state);
+  const unsaved = texts.filter((text) => isRewriting(text) && !isEditedRewriting(state, text));
+  const newTexts = texts.filter((text) => !isRewriting(text));
+  return withoutMarks(withoutPending(state.doc, unsaved), newTexts);
 }
 
-/** The texts that the writer may still accept or reject, without complete rewritings that they have edited. */
-const undecidedTexts = (state: EditorState) =>
-  pendingIn(state).texts.filter(
-    (text) => !(isRewriting(text) && text.isComplete && isChanged(state.doc, text)),
-  );
+/** Whether a text is a complete rewriting that the writer has edited, though not accepted yet. */
+const isEditedRewriting = ({ doc }: EditorState, text: PendingText) =>
+  isRewriting(text) && text.isComplete && isChanged(doc, text);
 
-/** The document for the next revision, if it differs from the saved one, which then has an edited rewriting. */
-export const documentForRevision = (state: EditorState): Node | undefined =>
-  undecidedTexts(state).length < pendingIn(state).texts.length ? writersDocument(state) : undefined;
+/** Whether the document to be saved has a rewriting that revisions have to leave out. */
+export const holdsEditedRewriting = (state: EditorState): boolean =>
+  pendingIn(state).texts.some((text) => isEditedRewriting(state, text));
 
 /** Whether the writer has changed a text that still exists. */
 export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
   piecesOf(state.doc, callId).length > 0 &&
   pendingIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
 
-/**
- * Prepares a stored document for a comparison with that of the editor: marks of texts that are not pending here are
- * removed.
- */
+/** Removes the marks of texts that are not pending here from a stored document, to compare it with the editor's. */
 export const asShownIn = (state: EditorState, stored: Node): Node =>
-  withMarksOf(pendingIn(state).texts, stored);
+  withoutMarks(stored, pendingIn(state).texts);
 
 /** Whether the document has new text of a model, which is stored and may be changed by others while it is pending. */
 export const holdsSharedPendingText = (state: EditorState): boolean =>
@@ -359,28 +346,27 @@ export function externalChange(
   { isMerge = false } = {},
 ): Transaction {
   const { tr } = state;
-  const undecided = undecidedTexts(state).filter((text) => !isMerge || isRewriting(text));
-  removeStrayMarks(tr, pendingIn(state).texts);
-  const changed = changeAround(tr, undecided, () =>
-    change(tr, (stored) => withoutPending(stored, undecided)),
-  );
-  const texts = pendingIn(state).texts.map((text) => changed[undecided.indexOf(text)] ?? text);
+  const { texts } = pendingIn(state);
+  const takenOut = texts.filter((text) => !isEditedRewriting(state, text) && (!isMerge || isRewriting(text)));
+  removeMarks(tr, texts);
+  const changed = changeAround(tr, takenOut, () => change(tr, (stored) => withoutPending(stored, takenOut)));
   keepCaret(tr, state);
-  return tr.setMeta(changedAround, { texts }).setMeta('addToHistory', false);
+  const pending = { texts: texts.map((text) => changed.get(text) ?? text) };
+  return tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false);
 }
 
 /** Accepts text of a model that was still pending when the document was last closed. */
 export function acceptOldTexts({ state, view }: Editor) {
   const { tr } = state;
-  removeStrayMarks(tr, pendingIn(state).texts);
+  removeMarks(tr, pendingIn(state).texts);
   if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false));
 }
 
 /** Whether a model is writing in a range, or is about to. */
 export function isModelAt(state: EditorState, { from, to }: DocumentRange): boolean {
-  const { waiting, texts } = pendingIn(state);
+  const { awaited, texts } = pendingIn(state);
   const ranges = [
-    ...waiting.map(({ place }) => place),
+    ...awaited.map(({ place }) => place),
     ...texts.flatMap(({ callId }) => piecesOf(state.doc, callId)),
   ];
   return ranges.some((range) => range.from < to && from < range.to);

@@ -6,22 +6,23 @@ import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
 /**
- * A text that a model has written into a document and that the writer has neither accepted nor rejected. Its words
- * carry the mark of its call. `original` is the content that it replaces.
+ * A text that a model has written into a document and that the writer has neither accepted nor discarded. Only the marks on
+ * its words tell where it is, because an undo can bring them back.
  */
 export interface PendingText {
   callId: string;
+  /** The content that stood in its place, and returns when it is discarded. */
   original: Slice;
-  /** The borders of blocks between the text and the ends of its place. */
-  borders: { before: Border; behind: Border };
+  /** The ways from its first word to the start of that place, and from its last word to the end. */
+  ways: { toStart: Way; toEnd: Way };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
   /** True when the model has finished. */
   isComplete?: boolean;
 }
 
-/** The depth up to which blocks end there, and the number of those that begin. In the same line, the depth is infinite. */
-type Border = { depth: number; entered: number };
+/** The number of blocks that the way leaves, and the number of those that it enters then. */
+type Way = { left: number; entered: number };
 
 /** Reads the blocks that a model has written, from the first word to the last. Returns null if there is none yet. */
 export function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node | null {
@@ -36,7 +37,7 @@ export function readWritten(schema: Schema, callId: string, blocks: DocumentNode
   return named(doc.cut(words.from, words.to));
 }
 
-const isOf = (callId: string) => (node: Node) =>
+const isOfCall = (node: Node, callId: string) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
 
 export function holdsModelText(block: Node): boolean {
@@ -49,7 +50,7 @@ export function piecesOf(doc: Node, callId: string): DocumentRange[] {
   const pieces: DocumentRange[] = [];
   doc.descendants((node, position) => {
     if (!node.isText) return !node.isInline;
-    if (!isOf(callId)(node)) return;
+    if (!isOfCall(node, callId)) return;
     const last = pieces.at(-1);
     if (last?.to === position) last.to += node.nodeSize;
     else pieces.push({ from: position, to: position + node.nodeSize });
@@ -79,56 +80,61 @@ export function beginText(tr: Transform, passage: DocumentRange, callId: string,
   const { from, to, slice } = step;
   const original = tr.doc.slice(from, to);
   tr.step(step);
-  return { callId, written, original, borders: bordersIn(tr.doc, callId, from, from + slice.size) };
+  return { callId, written, original, ways: waysIn(tr.doc, callId, { from, to: from + slice.size }) };
 }
 
-/** Continues a text. It is put in place anew, but the document only changes from the first difference on. */
+/** Shows a longer version of a text. */
 export function continueText(tr: Transform, text: PendingText, written: Node): PendingText {
   const { doc } = tr;
   const { callId } = text;
   const place = placeOf(doc, text);
   if (!place || text.written.eq(written)) return text;
-  if (!isChanged(doc, text)) {
-    const next = new Transform(doc);
-    const begun = beginText(next, restoreOriginal(next, text)!, callId, written);
-    const sizeBehind = next.doc.content.size - changedRanges(next).at(-1)!.to;
-    tr.step(difference(doc, next.doc, sizeBehind));
-    return begun;
+  if (isChanged(doc, text)) {
+    tr.step(continueChangedText(doc, text, written));
+    const to = place.to + tr.doc.content.size - doc.content.size;
+    return { ...text, written, ways: waysIn(tr.doc, callId, { from: place.from, to }) };
   }
-  // Words that the writer has changed stay, and the model continues after them.
-  const words = wordsOf(doc, callId)!;
-  const [end, newEnd] = [Selection.atEnd(text.written).to, Selection.atEnd(written).to];
-  const changed = Math.max(end - text.written.content.findDiffStart(written.content)!, 0);
-  const lastWords = (node: Node, position: number) => node.textBetween(position - changed, position, '\n');
-  const replaced = lastWords(doc, words.to) === lastWords(text.written, end) ? changed : 0;
-  const rest = written.cut(Math.min(end - replaced, newEnd));
-  tr.step(replacePassage(doc, { from: words.to - replaced, to: words.to }, rest, callId, false));
-  const placeEnd = place.to + tr.doc.content.size - doc.content.size;
-  return { ...text, written, borders: bordersIn(tr.doc, callId, place.from, placeEnd) };
+  // The text is put in place anew, but the document only changes from the first difference on.
+  const next = new Transform(doc);
+  const begun = beginText(next, restoreOriginal(next, text)!, callId, written);
+  const sizeBehind = next.doc.content.size - changedRanges(next).at(-1)!.to;
+  tr.step(difference(doc, next.doc, sizeBehind));
+  return begun;
 }
 
-function bordersIn(doc: Node, callId: string, from: number, to: number): PendingText['borders'] {
+/** Adds the new words of a text behind those that the writer has changed. */
+function continueChangedText(doc: Node, { callId, written: old }: PendingText, written: Node): ReplaceStep {
+  const { to } = wordsOf(doc, callId)!;
+  const [oldEnd, newEnd] = [Selection.atEnd(old).to, Selection.atEnd(written).to];
+  // The last letters may mean something else now, such as a list. They are replaced if the writer has not changed them.
+  const outdated = Math.max(oldEnd - old.content.findDiffStart(written.content)!, 0);
+  const lastLetters = (node: Node, end: number) => node.textBetween(end - outdated, end, '\n');
+  const replaced = lastLetters(doc, to) === lastLetters(old, oldEnd) ? outdated : 0;
+  const rest = written.cut(Math.min(oldEnd - replaced, newEnd));
+  return replacePassage(doc, { from: to - replaced, to }, rest, callId, false);
+}
+
+function waysIn(doc: Node, callId: string, place: DocumentRange): PendingText['ways'] {
   const words = wordsOf(doc, callId)!;
-  const between = (word: number, end: number): Border => {
+  const wayBetween = (word: number, end: number): Way => {
     const [$word, $end] = [doc.resolve(word), doc.resolve(end)];
     const depth = $word.sharedDepth(end);
-    return { depth: $word.sameParent($end) ? Infinity : depth, entered: $end.depth - depth };
+    return { left: $word.depth - depth, entered: $end.depth - depth };
   };
-  return { before: between(words.from, from), behind: between(words.to, to) };
+  return { toStart: wayBetween(words.from, place.from), toEnd: wayBetween(words.to, place.to) };
 }
 
-/** The place that the original takes again. Marks show it, because an undo can bring them back. */
-function placeOf(doc: Node, { callId, borders }: PendingText): DocumentRange | undefined {
+/** The place to which the original content returns. */
+function placeOf(doc: Node, { callId, ways }: PendingText): DocumentRange | undefined {
   const words = wordsOf(doc, callId);
-  const cross = (position: number, side: -1 | 1, { depth, entered }: Border): number => {
+  const follow = (position: number, side: -1 | 1, { left, entered }: Way): number => {
     const $at = doc.resolve(position);
     const [start, end] = side < 0 ? [$at.start(), position] : [position, $at.end()];
-    const isCrossed = $at.parent.isTextblock ? depth < Infinity : $at.depth > depth;
     // A block with other words is the writer's.
-    if (!isCrossed || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
-    return cross(side < 0 ? $at.before() : $at.after(), side, { depth, entered });
+    if (!left || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
+    return follow(side < 0 ? $at.before() : $at.after(), side, { left: left - 1, entered });
   };
-  return words && { from: cross(words.from, -1, borders.before), to: cross(words.to, 1, borders.behind) };
+  return words && { from: follow(words.from, -1, ways.toStart), to: follow(words.to, 1, ways.toEnd) };
 }
 
 /** Moves a position into the blocks beside it. */
@@ -157,7 +163,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
 /** The writer's own additions to a text: words, and dividing lines. */
 function ownContent(content: Fragment, callId: string): Fragment {
   const own = content.content.flatMap((node) => {
-    if (node.isInline) return isOf(callId)(node) ? [] : node;
+    if (node.isInline) return isOfCall(node, callId) ? [] : node;
     const inner = ownContent(node.content, callId);
     return node.isLeaf ? node : inner.size ? node.type.createAndFill(node.attrs, inner)! : [];
   });
@@ -172,25 +178,26 @@ export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
 }
 
 /**
- * Changes a document while its pending texts are taken out, and puts them back afterwards. Returns the texts, whose
- * original content may have changed.
+ * Takes pending texts out of a document, changes it, and puts them back. Returns those texts with their new original content,
+ * which the change may concern too.
  */
-export function changeAround(tr: Transform, texts: PendingText[], change: () => void): PendingText[] {
+export function changeAround(tr: Transform, texts: PendingText[], change: () => void) {
   const start = tr.steps.length;
-  const firstSteps = texts.map((text) => {
+  const textOfStep = new Map<number, PendingText>();
+  for (const text of texts) {
     const nextStep = tr.steps.length;
-    return restoreOriginal(tr, text) ? nextStep : -1;
-  });
+    if (restoreOriginal(tr, text)) textOfStep.set(nextStep, text);
+  }
   const end = tr.steps.length;
   change();
-  const changed = [...texts];
+  const changed = new Map<PendingText, PendingText>();
   for (let index = end - 1; index >= start; index--) {
     const step = tr.steps[index]!.invert(tr.docs[index]!).map(tr.mapping.slice(index + 1));
     const { doc } = tr;
     if (!step || tr.maybeStep(step).failed) continue;
-    const at = firstSteps.indexOf(index);
-    if (at >= 0 && step instanceof ReplaceStep)
-      changed[at] = { ...texts[at]!, original: doc.slice(step.from, step.to) };
+    const text = textOfStep.get(index);
+    if (text && step instanceof ReplaceStep)
+      changed.set(text, { ...text, original: doc.slice(step.from, step.to) });
   }
   return changed;
 }

@@ -3,55 +3,60 @@ import { ReplaceStep } from '@tiptap/pm/transform';
 import type { DocumentRange } from './transactions';
 
 /**
- * Finds the step that replaces a passage by a model's text, and nothing else. The first words go on in the writer's block
- * before the passage, and the last ones in the block behind it, if these are of the same kind. All others get blocks of
- * their own, and so do all words of new text. If the text cuts a paragraph in two, the second half gets `restId`.
+ * Finds the step that replaces a passage by a model's text, and nothing else. The first words continue the writer's block
+ * before the passage, and the last words join the one behind it, if these are of the same kind. All others get blocks of
+ * their own, and so do all words of new text. If the text cuts a paragraph in two, the second half gets the id `restId`.
  */
 export function replacePassage(
   doc: Node,
-  { from, to }: DocumentRange,
+  passage: DocumentRange,
   written: Node,
   restId: string,
-  isNew = from === to,
+  isNew = passage.from === passage.to,
 ): ReplaceStep {
-  const shared = doc.resolve(from).sharedDepth(to);
-  /** Puts the text into the writer's block at a depth, or into a higher one if it does not fit there. */
-  const putAt = (depth: number, goesOn: boolean): ReplaceStep => {
-    const $from = outOfEmptied(doc.resolve(from), depth, -1);
-    const $to = outOfEmptied(doc.resolve(to), depth, 1);
+  const sharedDepth = doc.resolve(passage.from).sharedDepth(passage.to);
+  // Text that does not fit into the writer's innermost block is put into one further out.
+  for (const continuesBlock of isNew ? [false] : [true, false])
+    for (let depth = sharedDepth; depth >= 0; depth--) {
+      const step = putAt(depth, continuesBlock);
+      if (step) return step;
+    }
+  throw new Error('The text fits nowhere');
+
+  function putAt(depth: number, continuesBlock: boolean): ReplaceStep | null {
+    const $from = outOfEmptied(doc.resolve(passage.from), depth, -1);
+    const $to = outOfEmptied(doc.resolve(passage.to), depth, 1);
     // Paragraphs within a list become its items.
     const blocks = written.children.map((block) => {
       const around = $from.node(depth).type.contentMatch.findWrapping(block.type) ?? [];
       return around.reduceRight((inner, type) => type.create(null, inner), block);
     });
-    // The blocks that the passage cuts, without their content before it and behind it.
-    let after: Node | undefined;
+    // The writer's blocks around both ends of the passage, still empty. The words before and behind it stay in them.
+    const $before = continuesBlock ? doc.resolve(passage.from) : $from;
+    let before: Node | undefined;
+    for (let at = $before.depth; at > depth; at--) before = $before.node(at).copy(Fragment.from(before));
+    let behind: Node | undefined;
     for (let at = $to.depth; at > depth; at--) {
       const { type, attrs, content } = $to.node(at);
       // A list item that has lost its first line gets the last line of the text.
       const lost = type.contentMatch.fillBefore(content, true, $to.index(at))!.firstChild;
       const line = Fragment.from(lost?.copy(takeLastLine(blocks)));
-      const id = at > shared ? attrs.id : at === $to.depth ? restId : null;
-      after = type.create({ ...attrs, id }, line.append(Fragment.from(after)));
+      const id = at > sharedDepth ? attrs.id : at === $to.depth ? restId : null;
+      behind = type.create({ ...attrs, id }, line.append(Fragment.from(behind)));
     }
-    const $before = goesOn ? doc.resolve(from) : $from;
-    let before: Node | undefined;
-    for (let at = $before.depth; at > depth; at--) before = $before.node(at).copy(Fragment.from(before));
-    const first = goesOn && before && blocks[0] && goOn(before, blocks[0], 0);
-    // A text of a single block can only go on at both ends if the blocks there can become one.
-    const isJoint = first && blocks.length === 1 && $to.parent.isTextblock && !after?.textContent;
-    const isEndFree = !isNew && (!isJoint || `${before}` === `${after}`);
+    const first = continuesBlock && before && blocks[0] && joinBlocks(before, blocks[0], 0);
+    if (continuesBlock && !first) return null;
+    // A single block can only be joined at both ends if the writer's blocks there can become one.
+    const isOnlyBlock = first && blocks.length === 1 && $to.parent.isTextblock && !behind?.textContent;
+    const joinsBehind = !isNew && (!isOnlyBlock || `${before}` === `${behind}`);
     if (first) blocks[0] = first;
-    const last = isEndFree && after && blocks[0] && goOn(after, blocks.at(-1)!, -1);
+    const last = joinsBehind && behind && blocks[0] && joinBlocks(behind, blocks.at(-1)!, -1);
     if (last) blocks.pop();
-    const content = [first ? null : before, ...blocks, last || after].filter((block) => block != null);
+    const content = [first ? null : before, ...blocks, last || behind].filter((block) => block != null);
     const slice = new Slice(Fragment.from(content), $from.depth - depth, $to.depth - depth);
-    const step = new ReplaceStep($from.pos, $to.pos, slice);
-    const changed = first || !goesOn ? step.apply(doc).doc : null;
-    if (changed) return difference(doc, changed, doc.content.size - $to.pos);
-    return depth > 0 ? putAt(depth - 1, goesOn) : putAt(shared, false);
-  };
-  return putAt(shared, !isNew);
+    const changed = new ReplaceStep($from.pos, $to.pos, slice).apply(doc).doc;
+    return changed && difference(doc, changed, doc.content.size - $to.pos);
+  }
 }
 
 /** Moves an end of a passage out of the blocks of which nothing would remain beside it. */
@@ -70,23 +75,23 @@ function takeLastLine(blocks: Node[]): Fragment {
   return line;
 }
 
-/** Puts the words of a block into empty blocks of the writer. Returns null if they are of other kinds. */
-function goOn(own: Node, block: Node, at: 0 | -1): Node | null {
+/** Puts the first or the last block of a text into empty blocks of the writer; null if they are of other kinds. */
+function joinBlocks(own: Node, block: Node, at: 0 | -1): Node | null {
   // Sections have settings, so that two of them cannot become one.
   const isAlike = own.type === block.type && !('collapsed' in own.attrs);
   if (own.isTextblock)
     return !own.childCount && (isAlike || block.type.name === 'paragraph') ? own.copy(block.content) : null;
   const inside = isAlike ? [...block.children] : [block];
   const [inner, ...others] = own.children;
-  const joined = inner && goOn(inner, inside.at(at)!, at);
+  const joined = inner && joinBlocks(inner, inside.at(at)!, at);
   if (joined) return own.copy(Fragment.from([...inside.with(at, joined), ...others]));
   const isList = isAlike && inside[0]!.type.name === 'listItem';
   return isList ? own.copy(Fragment.from([...inside, ...own.children])) : null;
 }
 
 /**
- * Finds the difference between two versions that end alike. The ends of its last blocks are left out if they stay alike: a
- * caret there then stays in its line, and so does the place of a step that the writer can undo.
+ * Finds the step from one version of a document to the next. Both end alike for `sizeBehind`. Blocks that also end alike
+ * before it are left out: a caret there then stays in its line, and so does the place of a step that the writer can undo.
  */
 export function difference(doc: Node, next: Node, sizeBehind: number): ReplaceStep {
   let [end, newEnd] = [doc.content.size - sizeBehind, next.content.size - sizeBehind];

@@ -14,7 +14,7 @@ import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } 
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { documentJson, type EditorValue, mergeChanges, replaceDocument } from './editor-value';
-import { holdsSharedPendingText, writersDocument } from './pending-text-plugin';
+import { acceptedDocument, holdsSharedPendingText } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /** A text as the program has stored it. */
@@ -98,7 +98,7 @@ class SyncState {
 const LARGE_CUT = 500;
 
 /** The text without pending text of models. */
-const ownText = (editor: Editor | null) => editor && writersDocument(editor.state);
+const ownText = (editor: Editor | null) => editor && acceptedDocument(editor.state);
 
 const syncStates = new WeakMap<EditSaver<EditorValue>, SyncState>();
 

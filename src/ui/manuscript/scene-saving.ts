@@ -6,7 +6,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { AppliedChange } from '#shared/records/revisions';
 import { isSameValue } from '#shared/same-value';
 import { documentJson } from '../editor/editor-value';
-import { documentForRevision } from '../editor/pending-text-plugin';
+import { acceptedDocument, holdsEditedRewriting } from '../editor/pending-text-plugin';
 import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
@@ -31,8 +31,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     displacedNotice: 'novels.notices.textDisplaced',
     async save(content, change) {
       needsRevision.current = true;
-      const forRevision = editor && documentForRevision(editor.state);
-      const patch = { content, ...change, __forRevision: forRevision && documentJson(forRevision) };
+      const hasRewriting = editor && holdsEditedRewriting(editor.state);
+      const __forRevision = hasRewriting ? documentJson(acceptedDocument(editor.state)) : undefined;
+      const patch = { content, ...change, __forRevision };
       const { data } = await bridge.scenes.update(sceneId, packKnownText(patch));
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;

@@ -1,7 +1,7 @@
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson, forgetHistory } from '../editor/editor-value';
-import { endRewritingInParts, writersDocument } from '../editor/pending-text-plugin';
+import { acceptedDocument, endRewritingInParts } from '../editor/pending-text-plugin';
 import { announce } from '../kit/window-events';
 import { textsToStepThrough } from './finding-navigation';
 import { replaceFindings } from './replace-findings';
@@ -75,7 +75,7 @@ export function changeAll(
     replaceFindings(checker.editor, changes);
     if (isOneText) continue;
     endRewritingInParts(checker.editor);
-    textsBefore.set(checker.context.targetRef!.targetId, documentJson(writersDocument(state)));
+    textsBefore.set(checker.context.targetRef!.targetId, documentJson(acceptedDocument(state)));
     // The story undoes all scenes together. An editor that still knew the change could undo it in one of them alone.
     forgetHistory(checker.editor);
   }

@@ -199,9 +199,9 @@ export class TextRun {
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
     if (text.trim() && editor && !this.state.isHidden) {
-      const isSaved = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
-      if (isSaved) this.savedAt = performance.now();
-      if (!showText(editor, callId, this.options.read(text), isSaved)) return this.hide();
+      const isSaveDue = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
+      if (isSaveDue) this.savedAt = performance.now();
+      if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
       this.set({ words: this.countWords() });
     }
     if (!this.isRunning) return;

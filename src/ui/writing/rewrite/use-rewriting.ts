@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { documentJson } from '../../editor/editor-value';
-import { acceptedParts, endRewritingInParts, isModelAt } from '../../editor/pending-text-plugin';
+import { endRewritingInParts, isModelAt, readAcceptedParts } from '../../editor/pending-text-plugin';
 import type { DocumentRange } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -123,7 +123,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
    * earlier parts. Returns the id of that step.
    */
   const recordParts = ({ isGoingOn }: { isGoingOn: boolean }) => {
-    const accepted = pass && editor && acceptedParts(editor.state);
+    const accepted = pass && editor && readAcceptedParts(editor.state);
     if (!accepted) return pass?.undoGroupId;
     if (!isGoingOn) endRewritingInParts(editor);
     const undoGroupId = crypto.randomUUID();
