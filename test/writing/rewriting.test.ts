@@ -240,6 +240,7 @@ test('Discard keeps what another author has changed in the passage while its rew
   await expect.poll(() => shown(scene), patience).toContain('Ann rows.');
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.|Ann rows.');
   await rewriteButton('Discard').click();
+  await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
   const expected = 'It was early and cold.|Morning.|Ann rows.';
   await expect.poll(() => shown(scene), patience).toBe(expected);
   await expect.poll(() => stored(scene), patience).toBe(expected);

@@ -151,7 +151,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const thenNext = (decide: () => DocumentRange | undefined) => () => {
     const decided = decide();
     if (!pass) return;
-    const { scope, segmentIndex } = pass;
+    const { segmentIndex, segmentCount } = pass;
     const { doc } = editor!.state;
     // The writer may have deleted a beat between two parts meanwhile, or the whole part.
     const others = rewriteSceneSegments(doc, decided?.to).slice(decided ? 0 : segmentIndex);
@@ -161,7 +161,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       segmentIndex: segmentIndex + 1,
       segmentCount: segmentIndex + 1 + others.length,
     };
-    if (scope === 'selection' || !others.length || !canBegin(next)) end();
+    // Text that was added behind the last part is not rewritten.
+    if (segmentIndex === segmentCount - 1 || !others.length || !canBegin(next)) end();
     else begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
   };
 
