@@ -1,6 +1,7 @@
 import type Sqlite from 'better-sqlite3';
+import { buildChatTools } from '../../src/main/app/chat-tools';
 import { buildStory } from '../../src/main/app/story';
-import { ChatToolRegistry, ChatToolsPlugin, registerChatTools } from '../../src/main/chat/tools';
+import { ChatToolsPlugin } from '../../src/main/chat/tools';
 import { KnownTexts } from '../../src/main/chat/tools/known-texts';
 import type { ChatToolExecutionContext } from '../../src/main/chat/tools/tool';
 import { type RecordChange, watchRecords } from '../../src/main/records/watch-records';
@@ -15,19 +16,7 @@ export function openChatTools(scenes: Record<string, string> = {}) {
   /** The record changes of the latest call. */
   const news: RecordChange[] = [];
   watchRecords(handles.sqlite, (changes) => news.push(...changes));
-  const registry = new ChatToolRegistry();
-  registerChatTools(registry, {
-    db: handles.db,
-    actsModel: story.acts,
-    chaptersModel: story.chapters,
-    novelsModel: story.novels,
-    scenesModel: story.scenes,
-    sceneRevisionsModel: story.sceneRevisions,
-    notesModel: story.notes,
-    loreEntriesModel: story.loreEntries,
-    loreFieldsModel: story.loreFields,
-    loreFieldSelectOptionsModel: story.loreFieldSelectOptions,
-  });
+  const { chatTools: registry } = buildChatTools(handles.db, story);
   const begin = (context: Partial<ChatToolExecutionContext> = {}) =>
     new ChatToolsPlugin(registry, {
       novelId: 'novel',

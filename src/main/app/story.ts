@@ -109,8 +109,8 @@ export function buildStory({ db, unsentRequests }: { db: Database; unsentRequest
       mentions,
       entitySearchIndex,
       visibility,
-      scenesModel: scenes,
-      sceneRevisionsModel: sceneRevisions,
+      scenes,
+      sceneRevisions,
       editorSync,
     }),
   };

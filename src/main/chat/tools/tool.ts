@@ -11,7 +11,6 @@ import type { LoreFieldSelectOptionsModel } from '../../story/lore-field-options
 import type { LoreFieldsModel } from '../../story/lore-fields';
 import type { NotesModel } from '../../story/notes';
 import type { NovelsModel } from '../../story/novels';
-import type { SceneRevisionsModel } from '../../story/scene-revisions';
 import type { ScenesModel } from '../../story/scenes';
 import { KnownTexts } from './known-texts';
 import { type JsonSchema, offeredParameters } from './offered-schema';
@@ -45,15 +44,14 @@ export interface ChatTool {
 
 export interface ChatToolDependencies {
   db: Database;
-  actsModel: ActsModel;
-  chaptersModel: ChaptersModel;
-  novelsModel: NovelsModel;
-  scenesModel: ScenesModel;
-  sceneRevisionsModel: SceneRevisionsModel;
-  notesModel: NotesModel;
-  loreEntriesModel: LoreEntriesModel;
-  loreFieldsModel: LoreFieldsModel;
-  loreFieldSelectOptionsModel: LoreFieldSelectOptionsModel;
+  acts: ActsModel;
+  chapters: ChaptersModel;
+  novels: NovelsModel;
+  scenes: ScenesModel;
+  notes: NotesModel;
+  loreEntries: LoreEntriesModel;
+  loreFields: LoreFieldsModel;
+  loreFieldSelectOptions: LoreFieldSelectOptionsModel;
 }
 
 /** The services and the context of a running call. */

@@ -11,7 +11,7 @@ export interface RowChange {
   after: Values | null;
 }
 
-export const idOf = ({ table, key }: RowChange) => `${table} ${key}`;
+export const rowIdOf = ({ table, key }: RowChange) => `${table} ${key}`;
 
 export const invert = <Change extends RowChange>(changes: Change[]): Change[] =>
   changes.map((change) => ({ ...change, before: change.after, after: change.before }));
@@ -20,10 +20,10 @@ export const invert = <Change extends RowChange>(changes: Change[]): Change[] =>
 export function join(changes: RowChange[]): RowChange[] {
   const joined = new Map<string, RowChange>();
   for (const change of changes) {
-    const earlier = joined.get(idOf(change));
+    const earlier = joined.get(rowIdOf(change));
     const before = earlier ? earlier.before && { ...change.before, ...earlier.before } : change.before;
     const after = change.after && { ...earlier?.after, ...change.after };
-    joined.set(idOf(change), { ...change, before, after });
+    joined.set(rowIdOf(change), { ...change, before, after });
   }
   return [...joined.values()].map(withoutSameValues).filter((change) => !isEmpty(change));
 }
@@ -32,10 +32,10 @@ function withoutSameValues(change: RowChange): RowChange {
   const { before, after } = change;
   if (!before || !after) return change;
   const changed = Object.keys(after).filter((name) => before[name] !== after[name]);
-  return { ...change, before: choose(before, changed), after: choose(after, changed) };
+  return { ...change, before: pick(before, changed), after: pick(after, changed) };
 }
 
-export const choose = (values: Values, names: string[]): Values =>
+export const pick = (values: Values, names: string[]): Values =>
   Object.fromEntries(names.map((name) => [name, values[name]]));
 
 const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;

@@ -1,7 +1,7 @@
 import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { aroundTransactions } from '../../storage/transactions';
-import { choose, invert, join, type RowChange, rearrangedPart } from './row-changes';
+import { invert, join, pick, type RowChange, rearrangedPart } from './row-changes';
 import { createRowTriggers } from './row-triggers';
 
 /** A change of a row as it is stored with its step. */
@@ -65,7 +65,7 @@ export class StepRows {
       if (isWhole) shares.get(last.id)!.push(change);
       else
         for (const [id, names] of groupBy(Object.keys(after), (field) => ownerOf(field).id))
-          shares.get(id)!.push({ ...change, before: choose(before, names), after: choose(after, names) });
+          shares.get(id)!.push({ ...change, before: pick(before, names), after: pick(after, names) });
     }
     for (const [id, changes] of shares) this.set(id, join([...this.of(id), ...changes]));
   }

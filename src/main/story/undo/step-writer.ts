@@ -13,15 +13,15 @@ import { keepToStructureMode } from '../structure-mode';
 import { rowsOfLegacyStep } from './legacy-steps';
 import { type IndexServices, indexRestored } from './restored-indexes';
 import { repairStructure } from './restored-structure';
-import { idOf, invert, join, type RowChange, rearrangedPart } from './row-changes';
+import { invert, join, type RowChange, rearrangedPart, rowIdOf } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
 import type { Direction } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
 export interface StoryServices extends IndexServices {
-  scenesModel: ScenesModel;
-  sceneRevisionsModel: SceneRevisionsModel;
+  scenes: ScenesModel;
+  sceneRevisions: SceneRevisionsModel;
 }
 
 const isConversion = ({ actionType }: UndoHistoryEntry) => actionType === 'novel.structureMode';
@@ -125,8 +125,8 @@ export class StepWriter {
       repairStructure(this.db, novelId);
     const written = this.rows.takeWritten();
     const applied = direction === 'undo' ? invert(written) : written;
-    const appliedIds = new Set(applied.map(idOf));
-    const missing = rows.filter((change) => !appliedIds.has(idOf(change)));
+    const appliedIds = new Set(applied.map(rowIdOf));
+    const missing = rows.filter((change) => !appliedIds.has(rowIdOf(change)));
     this.rows.set(id, [...applied, ...missing.map((change) => ({ ...change, isApplied: false }))]);
     return written;
   }
@@ -147,7 +147,7 @@ export class StepWriter {
   }
 
   private writeSceneText(direction: Direction, entry: UndoHistoryEntry): void {
-    const { sceneRevisionsModel: revisions, scenesModel: scenes } = this.services;
+    const { sceneRevisions: revisions, scenes } = this.services;
     const { entityId: id, before, after } = entry;
     const other = direction === 'redo' && revisions.getCurrentUnless(id, before?.revisionId);
     if (other) this.undoLog.rebase(entry, { revisionId: other.id });

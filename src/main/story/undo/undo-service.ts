@@ -33,11 +33,11 @@ export class UndoHistoryService {
   ) {
     this.undoLog = services.undoLog;
     this.writer = new StepWriter(db, services.undoLog, services);
-    this.authors = new AuthorSeparator(services.undoLog, services.sceneRevisionsModel);
+    this.authors = new AuthorSeparator(services.undoLog, services.sceneRevisions);
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
-    if (!this.isComplete) this.services.sceneRevisionsModel.keepAllCurrent();
+    if (!this.isComplete) this.services.sceneRevisions.keepAllCurrent();
     this.isComplete = true;
     return this.undoLog.listWithLabels(params);
   }
@@ -56,7 +56,7 @@ export class UndoHistoryService {
     const { groupId } = requested;
     const isOneStep = !id || by === 'key';
     // 1. Others may have typed in the same text since the writer pressed the key. Their words become entries too.
-    if (by === 'key') this.services.sceneRevisionsModel.keepTyped();
+    if (by === 'key') this.services.sceneRevisions.keepTyped();
     if (groupId) this.keepTexts(this.rangeOf(requested));
     // 2. What other authors have changed in the same texts since is separated from the step, and stays.
     if (isOneStep || groupId) this.db.transaction(() => this.authors.separate(requested));
@@ -142,7 +142,7 @@ export class UndoHistoryService {
   private keepTexts(entries: UndoHistoryEntry[]): void {
     const steps = entries.filter(({ actionType }) => actionType === 'scene.content.revision');
     for (const sceneId of new Set(steps.map(({ entityId }) => entityId))) {
-      this.services.sceneRevisionsModel.keepCurrent(sceneId);
+      this.services.sceneRevisions.keepCurrent(sceneId);
     }
   }
 

@@ -32,7 +32,7 @@ export type LoreFieldName = z.output<typeof LoreFieldName>;
 
 export function listScopeFields(call: ToolCall): LoreField[] {
   const filter = { novelId: call.novelId, seriesId: seriesOfNovel(call) ?? undefined };
-  return call.loreFieldsModel.list({ perPage: 500, sort: { field: 'name', order: 'ASC' }, filter }).data;
+  return call.loreFields.list({ perPage: 500, sort: { field: 'name', order: 'ASC' }, filter }).data;
 }
 
 const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
@@ -139,7 +139,7 @@ function chooseOption(
   if (optionId || !createOptionIfMissing)
     throw new Error(`Dropdown option not found: ${optionId || wantedLabel}`);
   const values = { loreFieldId: field.id, label: wantedLabel! };
-  const created = call.loreFieldSelectOptionsModel.create(values, call.options);
+  const created = call.loreFieldSelectOptions.create(values, call.options);
   // The next detail of the same call may choose the new option.
   options.push(created);
   return created.id;

@@ -49,7 +49,7 @@ export const createLoreEntry = editingTool({
       description: description == null ? description : changeRichText(call, {}, description),
       fields,
     };
-    const { id } = call.loreEntriesModel.create(entry, call.options);
+    const { id } = call.loreEntries.create(entry, call.options);
     return { loreEntry: readLoreEntry(call, id, 'Lore entry not found after creation.') };
   },
 });
@@ -121,8 +121,8 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
-  call.loreEntriesModel.update(id, patch, call.options);
-  call.afterwards(call.loreEntriesModel.whenMentionsUpdated);
+  call.loreEntries.update(id, patch, call.options);
+  call.afterwards(call.loreEntries.whenMentionsUpdated);
 }
 
 /** Returns undefined when the description stays unchanged. */
@@ -193,7 +193,7 @@ export const deleteLoreEntry = editingTool({
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('Deleting a lore entry requires confirm=true.');
     const { name, type } = requireLoreEntry(call, id);
-    call.loreEntriesModel.remove(id, call.options);
+    call.loreEntries.remove(id, call.options);
     return { deleted: { id, name, type } };
   },
 });

@@ -11,7 +11,7 @@ const LoreFieldType = z.enum(['text', 'line', 'dropdown', 'lore_reference']);
 const name = z.string().min(1, 'Name is required');
 
 function findLoreField(call: ToolCall, id: string): LoreField | null {
-  const field = call.loreFieldsModel.getOne(id);
+  const field = call.loreFields.getOne(id);
   if (field) assertInActiveScope(call, field, 'Lore field');
   return field;
 }
@@ -64,12 +64,12 @@ export const createLoreField = editingTool({
   run({ scope, options, ...values }, call) {
     const owner = resolveLoreScope(call, scope);
     if (options && values.type !== 'dropdown') throw new Error('Options are only valid for dropdown fields.');
-    const { id: loreFieldId } = call.loreFieldsModel.create({ ...values, ...owner }, call.options);
+    const { id: loreFieldId } = call.loreFields.create({ ...values, ...owner }, call.options);
     for (const option of options ?? []) {
       const fields = typeof option === 'string' ? { label: option } : option;
-      call.loreFieldSelectOptionsModel.create({ color: null, ...fields, loreFieldId }, call.options);
+      call.loreFieldSelectOptions.create({ color: null, ...fields, loreFieldId }, call.options);
     }
-    return { field: call.loreFieldsModel.getOne(loreFieldId) };
+    return { field: call.loreFields.getOne(loreFieldId) };
   },
 });
 
@@ -103,7 +103,7 @@ export const updateLoreField = editingTool({
       );
     if (!confirm && patch.type && patch.type !== type)
       requireConfirmation('Changing a field type requires confirm=true.');
-    return { field: call.loreFieldsModel.update(id, patch, call.options) };
+    return { field: call.loreFields.update(id, patch, call.options) };
   },
 });
 
@@ -114,7 +114,7 @@ export const deleteLoreField = editingTool({
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('Deleting a lore field requires confirm=true.');
     const { name, type } = requireLoreField(call, id);
-    call.loreFieldsModel.remove(id, call.options);
+    call.loreFields.remove(id, call.options);
     return { deleted: { id, name, type } };
   },
 });

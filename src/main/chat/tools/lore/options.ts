@@ -12,7 +12,7 @@ function requireDropdown(call: ToolCall, fieldId: string) {
 }
 
 function requireOption(call: ToolCall, id: string) {
-  const option = call.loreFieldSelectOptionsModel.getOne(id);
+  const option = call.loreFieldSelectOptions.getOne(id);
   if (!option) throw new Error('Lore field option not found.');
   requireLoreField(call, option.loreFieldId);
   return option;
@@ -25,7 +25,7 @@ export const createLoreFieldOption = editingTool({
   run({ loreFieldId, label, color = null }, call) {
     requireDropdown(call, loreFieldId);
     const values = { loreFieldId, label, color };
-    return { option: call.loreFieldSelectOptionsModel.create(values, call.options) };
+    return { option: call.loreFieldSelectOptions.create(values, call.options) };
   },
 });
 
@@ -40,7 +40,7 @@ export const updateLoreFieldOption = editingTool({
   }),
   run({ id, patch }, call) {
     requireOption(call, id);
-    return { option: call.loreFieldSelectOptionsModel.update(id, patch, call.options) };
+    return { option: call.loreFieldSelectOptions.update(id, patch, call.options) };
   },
 });
 
@@ -51,7 +51,7 @@ export const deleteLoreFieldOption = editingTool({
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('Deleting a lore field option requires confirm=true.');
     const { label } = requireOption(call, id);
-    call.loreFieldSelectOptionsModel.remove(id, call.options);
+    call.loreFieldSelectOptions.remove(id, call.options);
     return { deleted: { id, label } };
   },
 });
@@ -62,6 +62,6 @@ export const reorderLoreFieldOptions = editingTool({
   input: z.object({ loreFieldId: z.string(), optionIds: z.array(z.string()).min(1) }),
   run({ loreFieldId, optionIds }, call) {
     requireDropdown(call, loreFieldId);
-    return call.loreFieldsModel.reorderOptions(loreFieldId, optionIds, call.options);
+    return call.loreFields.reorderOptions(loreFieldId, optionIds, call.options);
   },
 });

@@ -23,10 +23,7 @@ export const createNote = editingTool({
   input: z.object(noteFields),
   run(fields, call) {
     const content = readNewText({ document: fields.content, text: fields.contentText }, 'plain');
-    const note = call.notesModel.create(
-      { ...readNote(fields), content, novelId: call.novelId },
-      call.options,
-    );
+    const note = call.notes.create({ ...readNote(fields), content, novelId: call.novelId }, call.options);
     call.knownTexts.remember(note.id, note.content);
     return { note };
   },
@@ -43,7 +40,7 @@ export const updateNote = editingTool({
     if (!stored) throw new Error('Note not found for the active novel.');
     const { content: document, contentText: text, ...otherFields } = fields;
     const content = readChangedText(call, stored, { ...otherFields, document, text }, 'plain');
-    const note = call.notesModel.update(id, { ...readNote(fields), content }, call.options);
+    const note = call.notes.update(id, { ...readNote(fields), content }, call.options);
     call.knownTexts.remember(note.id, note.content);
     return { note };
   },
@@ -72,7 +69,7 @@ export const deleteNotes = editingTool({
     const missing = noteIds.filter((each) => !foundIds.has(each));
     if (missing.length) throw new Error(`Notes not found for the active novel: ${missing.join(', ')}`);
     const deleted = noteIds.map((each) => {
-      const { name = null } = call.notesModel.remove(each, call.options);
+      const { name = null } = call.notes.remove(each, call.options);
       return { id: each, name };
     });
     return { deleted };

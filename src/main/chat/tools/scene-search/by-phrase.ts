@@ -42,8 +42,7 @@ async function findPhrase(call: ToolCall, { query, limit, excerptSize }: Search,
   return found;
 }
 
-const readProse = ({ scenesModel }: ToolCall, sceneId: string) =>
-  proseForAi(scenesModel.texts([sceneId])[0]?.content);
+const readProse = ({ scenes }: ToolCall, sceneId: string) => proseForAi(scenes.texts([sceneId])[0]?.content);
 
 export const searchScenesByPhrase = readingTool({
   name: 'search_scenes_by_phrase',

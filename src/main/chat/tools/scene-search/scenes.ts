@@ -10,8 +10,8 @@ import type { ToolCall } from '../tool';
 type SceneWithDetails = ReturnType<ScenesModel['getAllWithDetailsForNovel']>[number];
 
 /** Reads the scenes of the novel in story order, with a function that describes the place of each one. */
-export function readScenes({ scenesModel, novelId }: ToolCall) {
-  const scenes = scenesModel.getAllWithDetailsForNovel(novelId);
+export function readScenes(call: ToolCall) {
+  const scenes = call.scenes.getAllWithDetailsForNovel(call.novelId);
   const numbers = buildSceneNumbersByChapter(scenes);
   const describeSceneLocation = ({ id, subtitle, position, chapter }: SceneWithDetails) => {
     const { act } = chapter;

@@ -16,7 +16,7 @@ export const createAct = editingTool({
   run({ title, numerate }, call) {
     requireActs(call);
     const { novelId, options } = call;
-    return { act: call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options) };
+    return { act: call.acts.create({ novelId, title: title ?? undefined, numerate }, options) };
   },
 });
 
@@ -29,7 +29,7 @@ export const updateAct = editingTool({
   run({ id, ...change }, call) {
     requireActs(call);
     findActiveAct(call, id);
-    return { act: call.actsModel.update(id, change, call.options) };
+    return { act: call.acts.update(id, change, call.options) };
   },
 });
 
@@ -41,7 +41,7 @@ export const deleteAct = editingTool({
     if (!confirm) requireConfirmation('delete act');
     requireActs(call);
     findActiveAct(call, id);
-    return { act: call.actsModel.remove(id, call.options) };
+    return { act: call.acts.remove(id, call.options) };
   },
 });
 
@@ -53,6 +53,6 @@ export const reorderActs = editingTool({
     requireActs(call);
     const errorMessage = 'actOrder must include all active acts exactly once.';
     requireWholeOrder(actOrder, listActiveActs(call), errorMessage);
-    return call.actsModel.reorder(call.novelId, actOrder, call.options);
+    return call.acts.reorder(call.novelId, actOrder, call.options);
   },
 });

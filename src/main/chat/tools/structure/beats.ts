@@ -51,7 +51,7 @@ export const createSceneBeats = editingTool({
     const scene = findActiveScene(call, sceneId?.trim() || findLatestScene(call));
     const nodes = beats.map(buildBeatNode);
     const content = insertBeatNodes(scene.content, nodes, insert, clearExistingBeats);
-    call.scenesModel.update(scene.id, { content }, call.options);
+    call.scenes.update(scene.id, { content }, call.options);
     return {
       sceneId: scene.id,
       beatsCreated: nodes.length,

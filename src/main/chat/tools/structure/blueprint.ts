@@ -56,7 +56,7 @@ export const applyOutlineBlueprint = editingTool({
     const newMode = structureMode ?? current;
     if (!confirm && mode === 'replace_existing') requireConfirmation('replace existing novel structure');
     if (!confirm && newMode !== current) requireConfirmation(`switch novel structure mode to ${newMode}`);
-    if (newMode !== current) call.novelsModel.update(call.novelId, { structureMode: newMode }, call.options);
+    if (newMode !== current) call.novels.update(call.novelId, { structureMode: newMode }, call.options);
     if (mode === 'replace_existing') removeActs(call);
     const created = createOutline(call, newMode, withoutEmptyLists(outline));
     const counts = {
@@ -75,7 +75,7 @@ function withoutEmptyLists(outline: Outline): Outline {
 }
 
 function removeActs(call: EditingCall): void {
-  for (const id of listActiveActs(call)) call.actsModel.remove(id, call.options);
+  for (const id of listActiveActs(call)) call.acts.remove(id, call.options);
 }
 
 interface Created {
@@ -94,7 +94,7 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
   const withoutUndo: MutationOptions = { ...options, skipUndo: true };
 
   const addAct = ({ title, numerate }: Heading): string => {
-    const { id } = call.actsModel.create({ novelId, title: title ?? undefined, numerate }, options);
+    const { id } = call.acts.create({ novelId, title: title ?? undefined, numerate }, options);
     created.act.push(id);
     return id;
   };
@@ -104,7 +104,7 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
       title: title ?? undefined,
       numerate,
     }));
-    const ids = call.chaptersModel.createAll(values, createOptions).map(({ id }) => id);
+    const ids = call.chapters.createAll(values, createOptions).map(({ id }) => id);
     created.chapter.push(...ids);
     return ids;
   };
@@ -114,7 +114,7 @@ function createOutline(call: EditingCall, mode: StructureMode, outline: Outline)
       ...readSceneDetails(call, scene),
       content: resolveSceneContentInput(scene),
     }));
-    const { ids, indexTexts } = call.scenesModel.createAll(values, createOptions);
+    const { ids, indexTexts } = call.scenes.createAll(values, createOptions);
     created.scene.push(...ids);
     call.afterwards(indexTexts);
   };

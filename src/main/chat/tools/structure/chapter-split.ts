@@ -37,7 +37,7 @@ export const splitScenesIntoChapters = editingTool({
     const chapterOf = findChaptersOfScenes(call, sceneIds);
 
     const values = chapters.map(({ title, numerate }) => ({ actId, title: title ?? undefined, numerate }));
-    const createdChapterIds = call.chaptersModel.createAll(values, call.options).map(({ id }) => id);
+    const createdChapterIds = call.chapters.createAll(values, call.options).map(({ id }) => id);
     createdChapterIds.forEach((id, index) => {
       moveScenes(call, id, chapters[index]!.sceneIds, chapterOf);
     });
@@ -64,7 +64,7 @@ function moveScenes(
       fromOrder: listActiveScenes(call, fromChapterId).filter((id) => !moved.has(id)),
       toOrder: order.filter((id) => moved.has(id)),
     };
-    call.scenesModel.move(move, call.options);
+    call.scenes.move(move, call.options);
   }
 }
 
@@ -72,5 +72,5 @@ function removeChaptersWithoutScenes(call: EditingCall, actId: string, createdCh
   const emptyIds = listActiveChapters(call, actId).filter(
     (id) => !createdChapterIds.includes(id) && listActiveScenes(call, id).length === 0,
   );
-  for (const id of emptyIds) call.chaptersModel.remove(id, call.options);
+  for (const id of emptyIds) call.chapters.remove(id, call.options);
 }

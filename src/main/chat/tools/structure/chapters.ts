@@ -29,7 +29,7 @@ export const createChapter = editingTool({
     requireChapters(call);
     const parentId = actId === undefined ? ensureFirstAct(call) : findActiveAct(call, actId).id;
     const values = { actId: parentId, title: title ?? undefined, numerate };
-    return { chapter: call.chaptersModel.create(values, call.options) };
+    return { chapter: call.chapters.create(values, call.options) };
   },
 });
 
@@ -48,7 +48,7 @@ export const updateChapter = editingTool({
     requireChapters(call);
     const { actId: presentActId } = findActiveChapter(call, id);
     if (actId !== undefined && actId !== presentActId) moveToAct(call, id, findActiveAct(call, actId).id);
-    return { chapter: call.chaptersModel.update(id, change, call.options) };
+    return { chapter: call.chapters.update(id, change, call.options) };
   },
 });
 
@@ -57,7 +57,7 @@ function moveToAct(call: EditingCall, chapterId: string, toActId: string, index?
   const othersOf = (actId: string) => listActiveChapters(call, actId).filter((id) => id !== chapterId);
   const toOrder = insertAt(othersOf(toActId), chapterId, index);
   const move = { chapterId, fromActId, toActId, fromOrder: othersOf(fromActId), toOrder };
-  return call.chaptersModel.move(move, call.options);
+  return call.chapters.move(move, call.options);
 }
 
 export const deleteChapter = editingTool({
@@ -67,7 +67,7 @@ export const deleteChapter = editingTool({
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('delete chapter');
     findActiveChapter(call, id);
-    return { chapter: call.chaptersModel.remove(id, call.options) };
+    return { chapter: call.chapters.remove(id, call.options) };
   },
 });
 
@@ -95,6 +95,6 @@ export const reorderChapters = editingTool({
     findActiveAct(call, actId);
     const errorMessage = 'chapterOrder must include all active chapters exactly once.';
     requireWholeOrder(chapterOrder, listActiveChapters(call, actId), errorMessage);
-    return call.chaptersModel.reorder(actId, chapterOrder, call.options);
+    return call.chapters.reorder(actId, chapterOrder, call.options);
   },
 });

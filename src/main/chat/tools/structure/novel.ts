@@ -76,14 +76,14 @@ export const listActiveScenes = ({ db }: ToolCall, chapterId: string) =>
 export function ensureFirstAct(call: EditingCall): string {
   const [first] = listActiveActs(call);
   const values = { novelId: call.novelId, title: 'Untitled Act', numerate: true };
-  return first ?? call.actsModel.create(values, call.options).id;
+  return first ?? call.acts.create(values, call.options).id;
 }
 
 export function ensureFirstChapter(call: EditingCall): string {
   const actId = ensureFirstAct(call);
   const [first] = listActiveChapters(call, actId);
   const values = { actId, title: 'Untitled Chapter', numerate: true };
-  return first ?? call.chaptersModel.create(values, call.options).id;
+  return first ?? call.chapters.create(values, call.options).id;
 }
 
 /** Throws unless the new order contains every existing id exactly once. */

@@ -27,14 +27,14 @@ interface Heading {
 /** Reads all scenes of the novel in order, in slices, so that a long novel does not block other work. */
 export async function loadOutlineRows(call: ToolCall) {
   const novel = findActiveNovel(call);
-  const acts = call.actsModel.outline(call.novelId);
+  const acts = call.acts.outline(call.novelId);
   const chapters = acts.flatMap((act) => (act.chapters ?? []).map((chapter) => ({ act, chapter })));
   const sceneRows = chapters.flatMap(({ act, chapter }) =>
     (chapter.scenes ?? []).map((scene) => ({ act, chapter, scene })),
   );
   const rows: OutlineSceneRow[] = [];
   await inSlices(sceneRows, (row) => {
-    const manuscriptText = proseForAi(call.scenesModel.texts([row.scene.id])[0]?.content);
+    const manuscriptText = proseForAi(call.scenes.texts([row.scene.id])[0]?.content);
     const summaryText = row.scene.summary?.trim() ?? '';
     rows.push({
       ...row,

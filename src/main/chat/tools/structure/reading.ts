@@ -15,7 +15,7 @@ export const getStoryStructure = readingTool({
   run(_, call) {
     const { novelId } = call;
     const structureMode = getActiveStructureMode(call);
-    const outline = call.actsModel.outline(novelId);
+    const outline = call.acts.outline(novelId);
     for (const { id, summary } of scenesOf(outline)) call.knownTexts.rememberSummary(id, summary);
     const length = scenesOf(outline).reduce((sum, scene) => sum + (scene.textLength ?? 0), 0);
     if (length <= MAX_ANSWER_LENGTH) {
@@ -51,7 +51,7 @@ function fillScenes(acts: Act[], fill: (scene: Scene) => object): object[] {
  */
 function withTextAndLore(call: ToolCall, acts: Act[], contents: Map<string, unknown>) {
   const ids = scenesOf(acts).map(({ id }) => id);
-  const texts = new Map(call.scenesModel.texts(ids).map(({ id, content }) => [id, content]));
+  const texts = new Map(call.scenes.texts(ids).map(({ id, content }) => [id, content]));
   const lore = visibleLore(call);
   for (const [id, content] of texts) contents.set(id, content);
   const findEntry = (id: string) => {

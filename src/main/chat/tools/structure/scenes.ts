@@ -29,7 +29,7 @@ export const createScene = editingTool({
       chapterId === undefined ? ensureFirstChapter(call) : findActiveChapter(call, chapterId).id;
     const content = resolveSceneContentInput(fields);
     const values = { chapterId: parentId, ...readSceneDetails(call, fields), content };
-    const scene = call.scenesModel.create(values, call.options);
+    const scene = call.scenes.create(values, call.options);
     return answer(call, scene);
   },
 });
@@ -46,7 +46,7 @@ export const updateScene = editingTool({
     const content = readChangedText(call, stored, { ...otherFields, document, text }, 'scene');
     const summary = rewriteKnownSummary(call, stored, fields.summary);
     const details = { ...readSceneDetails(call, fields), summary };
-    const scene = call.scenesModel.update(id, { ...details, content }, call.options);
+    const scene = call.scenes.update(id, { ...details, content }, call.options);
     return answer(call, scene);
   },
 });
@@ -58,7 +58,7 @@ export const deleteScene = editingTool({
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('delete scene');
     findActiveScene(call, id);
-    const scene = call.scenesModel.remove(id, call.options);
+    const scene = call.scenes.remove(id, call.options);
     return answer(call, scene);
   },
 });
@@ -87,7 +87,7 @@ function moveSceneToChapterPosition(
   const othersOf = (chapterId: string) => listActiveScenes(call, chapterId).filter((id) => id !== sceneId);
   const toOrder = insertAt(othersOf(toChapterId), sceneId, index);
   const move = { sceneId, fromChapterId, toChapterId, fromOrder: othersOf(fromChapterId), toOrder };
-  return call.scenesModel.move(move, call.options);
+  return call.scenes.move(move, call.options);
 }
 
 export const reorderScenes = editingTool({
@@ -98,6 +98,6 @@ export const reorderScenes = editingTool({
     findActiveChapter(call, chapterId);
     const errorMessage = 'sceneOrder must include all active scenes exactly once.';
     requireWholeOrder(sceneOrder, listActiveScenes(call, chapterId), errorMessage);
-    return call.scenesModel.reorder(chapterId, sceneOrder, call.options);
+    return call.scenes.reorder(chapterId, sceneOrder, call.options);
   },
 });
