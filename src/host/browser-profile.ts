@@ -15,8 +15,8 @@ const PROCESS_FILE = 'started';
 const END_TIMEOUT_MS = 5000;
 
 /**
- * Frees the browser's profile from a killed browser. Its lock names the machine: if that was renamed since, the next
- * browser would think that the profile is in use elsewhere, and refuse to start.
+ * Waits for the browser of a killed program to end, and removes its lock from the profile. The lock names the machine: if
+ * that was renamed since, the next browser would think that the profile is in use elsewhere, and refuse to start.
  */
 export async function unlockProfile(folder: string, platform = process.platform): Promise<void> {
   const start = Date.now();

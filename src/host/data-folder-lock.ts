@@ -20,7 +20,8 @@ export interface DataFolderLock {
 /** The time that a running program may take to end. It must be longer than that program waits for its browser. */
 const OWNER_TIMEOUT_MS = 30_000;
 
-const KNOCK_INTERVAL_MS = 250;
+/** The time between two looks of a running program for a knock. */
+const LOOK_INTERVAL_MS = 250;
 
 /** Locks a data folder; null when another program uses it and has answered the knock. */
 export async function lockDataFolder(
@@ -36,9 +37,9 @@ export async function lockDataFolder(
   return {
     onSecondStart(answer) {
       const look = () => existsSync(knock) && answer() && rmSync(knock, { force: true });
-      // Other programs may have taken all file watchers that the system allows, so that none is left for this folder.
+      // A timer always works, while other programs may have taken all file watchers that the system allows.
       // `setImmediate` lets a signal that has already come be handled first, since it may end this program.
-      const timer = setInterval(() => setImmediate(look), KNOCK_INTERVAL_MS).unref();
+      const timer = setInterval(() => setImmediate(look), LOOK_INTERVAL_MS).unref();
       // A second start during the start of this program needs no answer: its first window is coming anyway.
       rmSync(knock, { force: true });
       return () => clearInterval(timer);
@@ -56,14 +57,12 @@ function makePrivate(ownerFolder: string, lock: string) {
 }
 
 async function takeLockAfterOwner(path: string, knock: string, timeoutMs: number) {
-  const start = Date.now();
-  for (let knockedAt = 0; Date.now() - start < timeoutMs; await wait(20)) {
-    if (knockedAt && !existsSync(knock)) return null;
+  writeFileSync(knock, '');
+  for (const start = Date.now(); Date.now() - start < timeoutMs; await wait(20)) {
+    const hasAnswered = !existsSync(knock);
+    if (hasAnswered) return null;
     const lock = takeLock(path);
     if (lock) return lock;
-    if (Date.now() - knockedAt < KNOCK_INTERVAL_MS) continue;
-    knockedAt = Date.now();
-    writeFileSync(knock, '');
   }
   rmSync(knock, { force: true });
   throw new Error(
