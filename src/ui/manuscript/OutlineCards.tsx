@@ -7,7 +7,7 @@ import { useManuscript } from './manuscript-context';
 
 /** The card beside the heading of an act, with the menu of the act. */
 export function ActOutlineCard({ act }: { act: StructureAct }) {
-  const { handleCopyActText } = useCopyStructureText();
+  const { copyAct } = useCopyStructureText();
   const { handleDeleteAct } = useManuscript().actions;
   const translate = useTexts();
   const name = act.title || translate('novels.manuscript.novelViewSwitcher.untitledAct');
@@ -15,7 +15,7 @@ export function ActOutlineCard({ act }: { act: StructureAct }) {
     <aside className="outline-panel" aria-label={translate('novels.parts.actOutline', { name })}>
       <StructureActionsMenu
         ariaLabelPrefix={translate('novels.parts.actTitled', { name })}
-        onCopy={() => handleCopyActText(act)}
+        onCopy={() => copyAct(act)}
         onDelete={() => handleDeleteAct(act.id)}
       />
     </aside>
@@ -25,7 +25,7 @@ export function ActOutlineCard({ act }: { act: StructureAct }) {
 /** The card beside the heading of a chapter, with its word count and menu. */
 export function ChapterOutlineCard({ chapter }: { chapter: StructureChapter }) {
   const text = useTexts('novels.manuscript.chapterOutlineSidebar');
-  const { handleCopyChapterText } = useCopyStructureText();
+  const { copyChapter } = useCopyStructureText();
   const { handleDeleteChapter } = useManuscript().actions;
   const chapterTitle = chapter.title || text('untitledChapter');
   return (
@@ -33,7 +33,7 @@ export function ChapterOutlineCard({ chapter }: { chapter: StructureChapter }) {
       <ChapterWords chapter={chapter} />
       <StructureActionsMenu
         ariaLabelPrefix={text('ariaLabelPrefix', { chapterTitle })}
-        onCopy={() => handleCopyChapterText(chapter)}
+        onCopy={() => copyChapter(chapter)}
         onDelete={() => handleDeleteChapter(chapter.id)}
       />
     </aside>

@@ -88,7 +88,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
   const notify = useNotify();
   const navigate = useNavigate();
   const { saveNow } = useSavingRegister();
-  const { handleCopySceneText } = useCopyStructureText();
+  const { copyScene } = useCopyStructureText();
   const changeScene = useSceneChange(scene.id);
   const latestText = useLatestText();
   const [isPovOpen, setPovOpen] = useState(false);
@@ -126,7 +126,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
       <StructureActionsMenu
         ariaLabelPrefix={label}
         name={name}
-        onCopy={() => handleCopySceneText(scene)}
+        onCopy={() => copyScene(scene)}
         onDelete={() => actions.handleDeleteScene(scene.id)}
         subtitle={scene.subtitle ?? null}
         onToggleSubtitle={toggleSubtitle}

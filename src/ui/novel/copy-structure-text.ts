@@ -21,9 +21,9 @@ export function useCopyStructureText() {
       }
     };
     return {
-      handleCopySceneText: (scene: Pick<StructureScene, 'id'>) => copy('scene', [scene]),
-      handleCopyChapterText: ({ scenes }: StructureChapter) => copy('chapter', scenes),
-      handleCopyActText: ({ chapters }: StructureAct) =>
+      copyScene: (scene: Pick<StructureScene, 'id'>) => copy('scene', [scene]),
+      copyChapter: ({ scenes }: StructureChapter) => copy('chapter', scenes),
+      copyAct: ({ chapters }: StructureAct) =>
         copy(
           'act',
           chapters.flatMap(({ scenes }) => scenes),

@@ -23,11 +23,10 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
   const text = useTexts('lore.customDetailsTab');
   const { novelStructure } = useNovelEditor();
   const { data: details, error } = useCustomDetails();
-  const [chosenId, setChosenId] = useState(initialDetailId);
-  const [newId, setNewId] = useState<string>();
+  const [choice, setChoice] = useState({ id: initialDetailId, isNew: false });
   const [search, setSearch] = useState('');
   const found = details?.filter(({ name }) => isSearchMatch(search, name)) ?? [];
-  const chosen = details?.find(({ id }) => id === chosenId) ?? details?.[0];
+  const chosen = details?.find(({ id }) => id === choice.id) ?? details?.[0];
   const { list, stopOf } = useArrowKeyList(
     found.map(({ id }) => id),
     chosen?.id ?? null,
@@ -42,12 +41,7 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
               onChange={setSearch}
               label={text('searchPlaceholder_action_behavior')}
             />
-            <NewDetailMenu
-              onCreated={(id) => {
-                setNewId(id);
-                setChosenId(id);
-              }}
-            />
+            <NewDetailMenu onCreated={(id) => setChoice({ id, isNew: true })} />
           </Box>
           {error && <Alert severity="error">{`${text('error')}: ${messageOf(error)}`}</Alert>}
           {!details && !error && <LoadingIndicator />}
@@ -55,21 +49,20 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
             <NothingHere title={text('noDetails')} texts={[text('noDetailsDescription')]} />
           )}
           {Boolean(details?.length) && (
-            <Typography variant="overline" component="h3" noWrap sx={{ display: 'block' }}>
-              {novelStructure?.title || text('currentNovel')}
-            </Typography>
+            <>
+              <Typography variant="overline" component="h3" noWrap sx={{ display: 'block' }}>
+                {novelStructure?.title || text('currentNovel')}
+              </Typography>
+              <NothingFound search={search} found={found} />
+            </>
           )}
-          {Boolean(details?.length) && <NothingFound search={search} found={found} />}
           <Box {...list}>
             {found.map((detail) => (
               <DetailItem
                 key={detail.id}
                 detail={detail}
                 isChosen={detail === chosen}
-                onChoose={() => {
-                  setNewId(undefined);
-                  setChosenId(detail.id);
-                }}
+                onChoose={() => setChoice({ id: detail.id, isNew: false })}
                 stop={stopOf(detail.id)}
               />
             ))}
@@ -81,8 +74,8 @@ export function CustomDetailsTab({ initialDetailId }: { initialDetailId?: string
         <CustomDetailForm
           key={chosen.id}
           detail={chosen}
-          isNew={chosen.id === newId}
-          onDeleteSuccess={() => setChosenId(undefined)}
+          isNew={choice.isNew && chosen.id === choice.id}
+          onDeleteSuccess={() => setChoice({ id: undefined, isNew: false })}
         />
       ) : (
         <NothingHere title={text('yourCustomDetails')} texts={[text('yourCustomDetailsDescription')]} />

@@ -40,8 +40,8 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
     <PromptDropdownOptionRow
       key={option.id}
       option={option}
-      onChange={(some) =>
-        onChange(options.map((other) => (other === option ? { ...other, ...some } : other)))
+      onChange={(change) =>
+        onChange(options.map((other) => (other === option ? { ...other, ...change } : other)))
       }
       onDelete={() => onChange(options.filter((other) => other !== option))}
       focusHandlers={focusHandlers}
@@ -72,7 +72,7 @@ export function PromptDropdownOptionsManager(props: PromptDropdownOptionsManager
 
 interface PromptDropdownOptionRowProps {
   option: PromptDropdownOption;
-  onChange: (option: Partial<PromptDropdownOption>) => void;
+  onChange: (change: Partial<PromptDropdownOption>) => void;
   onDelete: () => void;
   focusHandlers: { onFocus: () => void; onBlur: () => void };
   canMove: boolean;
