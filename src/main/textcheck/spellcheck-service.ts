@@ -193,8 +193,8 @@ export class SpellcheckService {
     );
   }
 
-  async getNgramStatus(novelId?: string | null): Promise<NgramStatus> {
-    const settings = novelId?.trim() ? this.resolveSettings(novelId.trim()) : defaultSpellcheckSettings();
+  async getNgramStatus(novelId: string | null): Promise<NgramStatus> {
+    const settings = novelId ? this.resolveSettings(novelId) : defaultSpellcheckSettings();
     return buildNgramStatus(settings.englishNgramRulesEnabled);
   }
 

@@ -16,7 +16,7 @@ export const textCheck = area('text-check', {
   getScene: requestWith<string, One<SceneTextCheckResult>>(),
   getScenes: requestWith<string[], One<SceneTextCheckResult[]>>(),
   checkDraft: requestWith<DraftTextCheckRequest, One<SceneTextCheckResult>>(),
-  getNgramStatus: requestWith<{ novelId?: string | null } | undefined, One<NgramStatus>>(),
+  getNgramStatus: requestWith<{ novelId: string | null }, One<NgramStatus>>(),
   getLanguageAssetInfo: requestWith<ForLanguage, One<LanguageAssetInfo>>(),
   prepareLanguageAssetInstall: requestWith<ForLanguage, One<LanguageAssetInstallPlan>>(),
   installLanguageAssets: requestWith<ForLanguage, Done>(),

@@ -11,8 +11,7 @@ export function registerTextCheck(router: Router, services: Services): void {
   answerData(router, channels.textCheck.getScene, (id) => spellcheck.checkScene(id));
   answerData(router, channels.textCheck.getScenes, (ids) => spellcheck.checkScenes(ids));
   answerData(router, channels.textCheck.checkDraft, (draft) => spellcheck.checkDraftText(draft));
-  answerData(router, channels.textCheck.getNgramStatus, async (request) => {
-    const novelId = typeof request?.novelId === 'string' ? request.novelId : null;
+  answerData(router, channels.textCheck.getNgramStatus, async ({ novelId }) => {
     const status = await spellcheck.getNgramStatus(novelId);
     // The data may have been deleted outside the program, while the checks still have its files open.
     if (status.enabled && !status.available) await resetTextCheckCaches();
