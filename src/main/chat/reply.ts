@@ -93,10 +93,12 @@ export class ChatReply {
 
   store({ isFinished, contextLength }: { isFinished: boolean; contextLength?: number }): void {
     this.cancelRunningCalls();
-    const { isUnfinished, ...metadata } = this.describe(contextLength);
+    const metadata = this.describe(contextLength);
+    // The message was created as unfinished.
+    if (isFinished) metadata.isUnfinished = undefined;
     this.stores.messagesModel.update(this.messageId, {
       content: this.text,
-      metadataJson: isFinished ? (definedFields(metadata) ?? null) : { ...metadata, isUnfinished },
+      metadataJson: definedFields(metadata) ?? null,
     });
   }
 

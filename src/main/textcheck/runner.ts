@@ -45,10 +45,11 @@ export async function runTextCheck(input: TextCheckRunInput): Promise<TextCheckR
   if (!checkedText.trim()) return emptyOutput();
 
   const locale = normalizeCheckLocale(input.locale);
-  const tool = await toolFor(locale, input.level, input.ngramsEnabled);
+  const { level = 'default' } = input;
+  const tool = await toolFor(locale, level, input.ngramsEnabled);
   if (!tool) return { ...emptyOutput(), skipped: true };
   const { matches } = tool.checkDetailed(checkedText, {
-    level: levelOf(input.level),
+    level,
     additionalWords: input.additionalWords,
     useAdditionalWordsForSuggestions: input.useAdditionalWordsForSuggestions,
     deriveEnglishPossessivesFromAdditionalWords:
@@ -84,11 +85,11 @@ function isHeadingName(rawText: string, { fromPos, toPos }: EngineMatch): boolea
 }
 
 function splitMatches(rawText: string, matches: EngineMatch[]): [words: EngineMatch[], rest: EngineMatch[]] {
-  const isWord = ({ ruleId, issueType, fromPos, toPos }: EngineMatch) =>
+  const isMisspelling = ({ ruleId, issueType, fromPos, toPos }: EngineMatch) =>
     (issueType.toLowerCase() === 'misspelling' || ruleId.startsWith('MORFOLOGIK_RULE_')) &&
     !GRAMMAR_ONLY_RULE_IDS.includes(ruleId) &&
     tokenizeWords(rawText.slice(fromPos, toPos)).length <= 1;
-  return [matches.filter(isWord), matches.filter((match) => !isWord(match))];
+  return [matches.filter(isMisspelling), matches.filter((match) => !isMisspelling(match))];
 }
 
 function groupByWord(rawText: string, matches: EngineMatch[]): Record<string, WordSuggestion> {
@@ -126,24 +127,21 @@ function readGrammarMatch(rawText: string, match: EngineMatch): GrammarFinding {
 const engineToolCache = new Map<string, Promise<Tool>>();
 let ngramDatasetIsUsable: boolean | undefined;
 
-const levelOf = (level: unknown): TextCheckLevel => (level === 'picky' ? 'picky' : 'default');
-
 /** Returns undefined when the language data is not installed. */
-async function toolFor(locale: string, level: unknown, ngramsEnabled?: boolean): Promise<Tool | undefined> {
+async function toolFor(locale: string, level: TextCheckLevel, wantsNgrams = false) {
   const rootPath = resolveAssetRoot();
   if (locale === 'uk-UA') {
     const { manifestPresent, assets } = probeLanguageAssets({ language: 'uk', rootPath });
     if (!manifestPresent || assets.some(({ installed }) => !installed)) return undefined;
   }
-  const wantsNgrams = ngramsEnabled === true;
-  const key = `${locale}:${levelOf(level)}:${wantsNgrams ? 'ngrams-on' : 'ngrams-off'}`;
+  const key = `${locale}:${level}:${wantsNgrams}`;
   let tool = engineToolCache.get(key);
   if (!tool) {
     const datasetBasePath = resolveEnglishNgramDatasetBasePath();
     const usable = wantsNgrams && isEnglishLocale(locale) && isNgramDatasetUsable(datasetBasePath);
     tool = createTool({
       language: locale,
-      level: levelOf(level),
+      level,
       assets: { rootPath },
       ngrams: usable ? { enabled: true, datasetBasePath } : { enabled: false },
     });

@@ -6,7 +6,7 @@ import { useWindowListeners } from '../window-events';
 import { SavingRegister } from './saving-register';
 
 export const [SavingContext, useSavingRegister] = createRequiredContext<SavingRegister>(
-  'useSavingStatus must be used within a SavingStatusProvider',
+  'useSavingRegister must be used within a SavingStatusProvider',
 );
 
 export function SavingStatusProvider({ children }: { children: ReactNode }) {

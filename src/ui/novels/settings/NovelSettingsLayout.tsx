@@ -6,14 +6,14 @@ import { useTexts } from '../../i18n/use-texts';
 import { belowTheBar, useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { novelSettingsTabs as views } from './tabs';
+import { novelSettingsTabs } from './tabs';
 
 /** The settings of a novel, with their tabs. */
 export function NovelSettingsLayout() {
   const translate = useTexts();
   const navigate = useNavigate();
   const { novelStructure: novel, isLoading, error } = useNovelEditor();
-  const view = useMatch('/novels/:novelId/settings/:view')?.params.view;
+  const openPath = useMatch('/novels/:novelId/settings/:tab')?.params.tab;
   useScrollToTop();
   if (isLoading) return <Loading />;
   if (error) return <LoadFailure text="novels.settings.couldNotLoad" error={error} />;
@@ -34,11 +34,11 @@ export function NovelSettingsLayout() {
       </Typography>
       <Tabs
         variant="scrollable"
-        value={views.some(({ path }) => path === view) ? view : 'meta'}
+        value={novelSettingsTabs.some(({ path }) => path === openPath) ? openPath : 'meta'}
         onChange={(_, path) => navigate(`/novels/${novel.id}/settings/${path}`)}
         sx={{ mb: 3 }}
       >
-        {views.map(({ path, label, icon: Icon }) => (
+        {novelSettingsTabs.map(({ path, label, icon: Icon }) => (
           <Tab
             key={path}
             value={path}
