@@ -33,9 +33,11 @@ test.each(['aside', 'header'])(
     await beginChat('Only the gulls.');
     models.setting.play = () => ({ text: 'The bell.' });
     if (place === 'header') await program.go('/novels/novel/chats');
+    const answer = holdFirstAnswer(chat.createConversation.channel);
     await page.locator(`${place} [aria-label="Create new chat"]`).click();
     await page.keyboard.type('And then?');
     await page.keyboard.press('Enter');
+    await answer();
     await untilMessages(2);
     await untilReplied();
     const chatText = await page.$$eval('article', (all) => all.map(({ textContent }) => textContent).join());

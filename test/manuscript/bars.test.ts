@@ -124,6 +124,8 @@ test('clicks in the sidebar and in menus keep the caret in the text', async () =
 
 test('the arrow keys go on from a label that was just assigned', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+  // The page puts the caret into the text, which must not take the focus from the button.
+  await page.waitForSelector(`${textIn(sceneIds[0]!)}:focus`);
   await page.focus(`#scene-${sceneIds[0]} [aria-label="Assign labels"]`);
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=menuitem]:focus');

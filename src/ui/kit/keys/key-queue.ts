@@ -82,7 +82,7 @@ export function holdKeys(reason: Reason, hasArrived = () => false): Wait {
 export function afterKeys(act: () => unknown) {
   const task = findWait('task');
   if (isReplayingInput || !task) run(act);
-  else queue.push({ replay: () => flushSync(act), destination: { waits: new Set([task]) } });
+  else queue.push({ replay: act, destination: { waits: new Set([task]) } });
 }
 
 /** Whether the next key has to wait. If its field has got the focus by now, the earlier keys are typed there first. */
@@ -108,7 +108,7 @@ export function clickLater(event: MouseEvent) {
   const place = writingPlace();
   const replay = () => {
     place?.enter();
-    flushSync(() => target!.dispatchEvent(new MouseEvent('click', event)));
+    target!.dispatchEvent(new MouseEvent('click', event));
   };
   queue.push({ replay, isClick: true, destination });
 }
@@ -149,7 +149,9 @@ function replayReadyInput() {
     visit(place?.field.isConnected ? place : undefined);
     isReplayingInput = true;
     try {
-      run(input.replay);
+      run(() => flushSync(input.replay));
+      // An editor would notice a letter only later, but the next key may be Enter, which sends its text.
+      flushSync(() => document.dispatchEvent(new Event('selectionchange')));
     } finally {
       isReplayingInput = false;
     }
