@@ -22,16 +22,13 @@ sail sale, sea see, sew so, son sun, wander wonder, cloths clothes, lightening l
   .split(',')
   .map((family) => family.trim().split(' '));
 
-const alternatives = new Map(
+/** The words with which a word is confused. It may be in several families. */
+const othersOf = (word: string) =>
   families
-    .flat()
-    .map((word) => [
-      word,
-      [...new Set(families.filter((family) => family.includes(word)).flat())].filter(
-        (other) => other !== word,
-      ),
-    ]),
-);
+    .filter((family) => family.includes(word))
+    .flatMap((family) => family.filter((other) => other !== word));
+
+const alternatives = new Map(families.flat().map((word) => [word, othersOf(word)]));
 
 /** The factor by which the other word must be more frequent, since rare phrases prove nothing. */
 const REQUIRED_FACTOR = 20;

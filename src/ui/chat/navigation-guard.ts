@@ -1,3 +1,4 @@
+/** Resolves to false when the writer wants to stay. */
 type Guard = () => Promise<boolean>;
 
 let guard: Guard | null = null;
@@ -10,12 +11,9 @@ export function registerChatNavigationGuard(next: Guard): () => void {
   };
 }
 
-/** Resolves to false when the writer wants to stay. */
-const confirmChatNavigation = async (): Promise<boolean> => !guard || guard();
-
 /** Makes an action that shows another chat. It does nothing when the writer wants to stay. */
 export const leavingChat =
   <Args extends unknown[]>(act: (...args: Args) => unknown) =>
   async (...args: Args) => {
-    if (await confirmChatNavigation()) await act(...args);
+    if (!guard || (await guard())) await act(...args);
   };

@@ -28,7 +28,6 @@ export class LlmProviderHealthScheduler {
 
   stop() {
     clearTimeout(this.timer);
-    this.timer = undefined;
   }
 
   async runCycle(reason: 'startup' | 'scheduled'): Promise<void> {

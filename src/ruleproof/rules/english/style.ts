@@ -85,19 +85,20 @@ function* findLongSentences({ sentences, tokens }: Passage, { option }: Facts): 
 }
 
 /** Articles begin too many sentences to count as a repetition. Pronouns count only after more repetitions. */
-const unheard = new Set(['the', 'a', 'an']);
-const heardLate = new Set(['i', 'you', 'he', 'she', 'it', 'we', 'they']);
+const articles = new Set(['the', 'a', 'an']);
+const pronouns = new Set(['i', 'you', 'he', 'she', 'it', 'we', 'they']);
 
 function* findRepeatedBeginnings({ sentences, tokens }: Passage): Iterable<Hit> {
-  let run = 0;
+  let repetitions = 0;
   let previous: { word: string; paragraph: number } | undefined;
   for (const { first, end, paragraph } of sentences) {
     const firstToken = tokens[first]!;
     const firstWord =
       firstToken.kind === 'word' && !firstToken.spoken && end - first > 1 ? firstToken.lower : '';
-    run = firstWord && previous?.word === firstWord && previous.paragraph === paragraph ? run + 1 : 1;
+    repetitions =
+      firstWord && previous?.word === firstWord && previous.paragraph === paragraph ? repetitions + 1 : 1;
     previous = { word: firstWord, paragraph };
-    if (run === (heardLate.has(firstWord) ? 4 : 3) && !unheard.has(firstWord))
+    if (repetitions === (pronouns.has(firstWord) ? 4 : 3) && !articles.has(firstWord))
       yield { from: firstToken.from, to: firstToken.to };
   }
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 
 const nearCallbacks = new WeakMap<Element, () => void>();
+/** One observer for all beats, since a novel may have hundreds of them. */
 let observer: IntersectionObserver | undefined;
 
 function onIntersection(entries: IntersectionObserverEntry[]) {

@@ -49,11 +49,11 @@ export async function readStream(answer: Response, report: RunReport): Promise<R
       case 'error':
         throw new ServiceError(errorTextOf(data) ?? 'LM Studio streaming request failed.');
       case 'chat.end': {
-        const { result = data } = data as { result?: Result };
-        const { output = [] } = result as Result;
+        const { result = data as Result } = data as { result?: Result };
         // Without pieces of the text before it, the last event brings the whole answer.
-        if (!hasText) for (const item of output) if (item.type === 'message') report.text(textOf(item));
-        return result as Result;
+        if (!hasText)
+          for (const item of result.output ?? []) if (item.type === 'message') report.text(textOf(item));
+        return result;
       }
       default:
         calls.handle(event, data);
