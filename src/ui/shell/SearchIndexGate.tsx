@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import type { SearchIndexStatus } from '#shared/records/search';
+import { Signal } from '#shared/signal';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { part } from '../kit/frame/lazy-parts';
@@ -11,16 +12,36 @@ const booting: SearchIndexStatus = {
   updatedAt: new Date().toISOString(),
 };
 
+/** The status is followed from now on, so that the first render does not wait for it. */
+let latestStatus = booting;
+const statusChanged = new Signal();
+const setStatus = (status: SearchIndexStatus) => {
+  // The program stays ready. A late answer to `getStatus` must not close the gate again.
+  if (latestStatus.phase === 'ready') return;
+  latestStatus = status;
+  statusChanged.emit();
+};
+bridge.searchIndex.onStatus(setStatus);
+bridge.searchIndex
+  .getStatus()
+  .then(setStatus, (reason) => setStatus({ ...booting, phase: 'failed', error: messageOf(reason) }));
+
 const GateCard = part(() => import('./GateCard'), 'GateCard');
 
 /** Shows the pages only when the program is ready to answer requests for the story. */
 export function SearchIndexGate({ children }: { children: ReactNode }) {
-  const { status, isRetrying, retry } = useStartUpStatus();
+  const status = useSyncExternalStore(statusChanged.subscribe, () => latestStatus);
+  /** The failed status after which the writer has tried again. */
+  const [retried, setRetried] = useState<SearchIndexStatus | null>(null);
   useClosingBeforeReady(status.phase !== 'ready');
   const isLate = useIsLate();
   if (status.phase === 'ready') return children;
   if (status === booting && !isLate) return null;
-  return <GateCard status={status} isRetrying={isRetrying} onRetry={retry} />;
+  const retry = () => {
+    setRetried(status);
+    bridge.searchIndex.retryStartupRebuild().catch(() => setRetried(null));
+  };
+  return <GateCard status={status} isRetrying={retried === status} onRetry={retry} />;
 }
 
 /** Returns true when the start takes longer than usual. A quick start needs no message. */
@@ -31,30 +52,6 @@ function useIsLate() {
     return () => clearTimeout(timer);
   }, []);
   return isLate;
-}
-
-function useStartUpStatus() {
-  const [status, setStatus] = useState(booting);
-  const [isRetrying, setIsRetrying] = useState(false);
-
-  useEffect(() => {
-    const { searchIndex } = bridge;
-    const take = (next: SearchIndexStatus) => {
-      // The program stays ready. A late answer to `getStatus` must not close the gate again.
-      setStatus((current) => (current.phase === 'ready' ? current : next));
-      if (next.phase !== 'failed') setIsRetrying(false);
-    };
-    searchIndex
-      .getStatus()
-      .then(take, (reason) => take({ ...booting, phase: 'failed', error: messageOf(reason) }));
-    return searchIndex.onStatus(take);
-  }, []);
-
-  const retry = () => {
-    setIsRetrying(true);
-    bridge.searchIndex.retryStartupRebuild().catch(() => setIsRetrying(false));
-  };
-  return { status, isRetrying, retry };
 }
 
 /** Lets the window close at once before the program is ready, since nothing can be unsaved yet. */
