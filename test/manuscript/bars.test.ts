@@ -113,13 +113,16 @@ test('clicks in the sidebar and in menus keep the caret in the text', async () =
   await click('Expand sidebar');
   await page.locator('aside [role=tab][aria-label="Note Book"]').click();
   await page.keyboard.type(' Snow.');
+  await click('Collapse sidebar');
+  await click('Open Lore Book tab');
+  await page.keyboard.type(' Rain.');
   for (const menu of ['Assign labels', 'Assign lore entries']) {
     await click(menu);
     await page.waitForSelector('[role=menu]');
     await page.keyboard.press('Escape');
     await page.keyboard.type(' Calm.');
   }
-  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Calm. Calm.');
+  expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Rain. Calm. Calm.');
 });
 
 test('the arrow keys go on from a label that was just assigned', async () => {

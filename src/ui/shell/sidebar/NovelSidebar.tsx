@@ -213,6 +213,7 @@ function CollapsedTabs({ choose }: Pick<SidebarTabs, 'choose'>) {
           fullWidth
           size="small"
           aria-label={translate(openAction)}
+          onMouseDown={keepFocus}
           onClick={() => choose(panel)}
           sx={{ flexDirection: 'column', height: 'auto', py: 1, fontSize: '0.7rem', color: 'text.secondary' }}
         >
