@@ -114,7 +114,7 @@ test.each([
   await untilShown(main, 'Names');
   await holds(main, '');
   await type(main, 'Is he called');
-  await type(window, ' it?');
+  await window.keyboard.type(' it?');
   await clickTab(main, 'Note Book');
   await clickTab(main, 'Chat');
   await holds(main, 'Is he called');

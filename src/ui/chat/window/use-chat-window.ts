@@ -3,6 +3,7 @@ import { useNotify } from 'react-admin';
 import { useNavigate, useParams, useSearchParams } from 'react-router';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useChatActions } from '../chat-actions';
 import { useConversation, useConversations, useReportShownChats, useShownBranch } from '../chat-queries';
 import { chatWindowPath } from '../conversations';
@@ -20,6 +21,7 @@ export function useChatWindow() {
   const navigate = useNavigate();
   useBranchInAddress(conversation);
   useReportShownChats(conversationId ? [conversationId] : []);
+  useEffect(() => focusFieldWhenReady('[data-disabled=false] .ProseMirror'), []);
 
   const ownNovelId = conversation?.novelId;
   useEffect(() => {
