@@ -60,12 +60,12 @@ export function buildStory({ db, unsentRequests }: { db: Database; unsentRequest
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
   const saveUnsent = unsentRequests?.saveRecord;
-  const loreServices = { undoLog, mentions, searchIndex: entitySearchIndex, saveUnsent };
-  const loreEntries = new LoreEntriesModel(db, loreServices);
+  const entityServices = { undoLog, mentions, searchIndex: entitySearchIndex, saveUnsent };
+  const loreEntries = new LoreEntriesModel(db, entityServices);
   const loreMatches = new LoreMatchesModel(db);
-  const loreFields = new LoreFieldsModel(db, loreServices);
+  const loreFields = new LoreFieldsModel(db, entityServices);
   const loreFieldSelectOptions = new LoreFieldSelectOptionsModel(db, undoLog);
-  const notes = new NotesModel(db, loreServices);
+  const notes = new NotesModel(db, entityServices);
 
   return {
     novelSearchIndex,

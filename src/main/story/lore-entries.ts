@@ -41,7 +41,8 @@ const fieldValues = {
   },
 } as const;
 
-interface Collaborators {
+/** The services that lore entries and notes need. */
+export interface EntityServices {
   undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
   searchIndex: EntitySearchIndexService;
@@ -55,7 +56,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
 
   constructor(
     db: Database,
-    private readonly services: Collaborators,
+    private readonly services: EntityServices,
   ) {
     super(db, {
       table: loreEntriesTable,

@@ -9,26 +9,17 @@ import { same } from '../records/patches';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { generateUniqueString, notesTable } from '../storage/schema';
-import type { LoreMentionService } from './lore-mentions';
-import type { EntitySearchIndexService } from './search/entity-index';
+import type { EntityServices } from './lore-entries';
 import { isChangedByChatTool, recordChange } from './undo/record-change';
-import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
+import type { UndoDraft } from './undo/undo-log';
 
 type NoteRow = typeof notesTable.$inferSelect;
-
-interface Collaborators {
-  undoLog: UndoHistoryModel;
-  mentions: LoreMentionService;
-  searchIndex: EntitySearchIndexService;
-  /** Saves what pages have not sent yet, so that an undo of the removal restores the last words too. */
-  saveUnsent?: (id: string) => void;
-}
 
 /** The notes of a novel. Deleted notes are only hidden, and only undo restores them. */
 export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }> {
   constructor(
     db: Database,
-    private readonly services: Collaborators,
+    private readonly services: EntityServices,
   ) {
     super(db, {
       table: notesTable,

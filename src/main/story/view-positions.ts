@@ -12,6 +12,7 @@ export class NovelViewPositionsModel {
 
   upsert(input: NovelViewPositionInput): NovelViewPosition {
     const { novelId, ...place } = NovelViewPositionInput.parse(input);
+    // An undefined field would leave the scene of the old position in place.
     const position = { ...place, sceneId: place.sceneId ?? null };
     const stored = this.db
       .insert(positions)

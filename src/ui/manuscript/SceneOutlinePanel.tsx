@@ -97,6 +97,7 @@ function SceneActions({ scene, label, name }: SceneActionsProps) {
     try {
       // An empty subtitle still has a field, null has none.
       const subtitle = scene.subtitle == null ? '' : null;
+      // The group keeps this apart from what was typed in the subtitle just before.
       const change = { subtitle, __undoGroupId: crypto.randomUUID() };
       const storing = flushSync(() =>
         changeScene({ subtitle }, () => bridge.scenes.update(scene.id, change)),
