@@ -156,6 +156,17 @@ test('a model continues after words that the writer has changed', () => {
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
 });
 
+test('a model that writes in a list goes on with its word after the writer has pressed Enter before it', () => {
+  const doc = read('- things\n  - a boat\n- a rope');
+  const tr = new Transform(doc);
+  let text = beginText(tr, passage(doc, 'things'), 'call', written('- new wo')!);
+  tr.split(find(tr.doc, 'new').to, 2);
+  for (const answer of ['- new words', '- new words\n- newer'])
+    text = continueText(tr, text, written(answer)!);
+  expect(textOf(tr.doc)).toBe('new /  words / newer / a boat / a rope');
+  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
+});
+
 test.each(Object.entries(places))(
   'a text in place of %s stays when another version of the scene replaces the text around it',
   (_, place) => {

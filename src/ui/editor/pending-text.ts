@@ -110,8 +110,11 @@ function continueChangedText(doc: Node, { callId, written: old }: PendingText, w
   const outdated = Math.max(oldEnd - old.content.findDiffStart(written.content)!, 0);
   const lastLetters = (node: Node, end: number) => node.textBetween(end - outdated, end, '\n');
   const replaced = lastLetters(doc, to) === lastLetters(old, oldEnd) ? outdated : 0;
-  const rest = written.cut(Math.min(oldEnd - replaced, newEnd));
-  return replacePassage(doc, { from: to - replaced, to }, rest, callId, false);
+  const [from, $next] = [to - replaced, written.resolve(Math.min(oldEnd - replaced, newEnd))];
+  // The rest of a line stays in the writer's paragraph, whatever blocks are around it.
+  if ($next.parent.isTextblock && $next.end() === newEnd)
+    return new ReplaceStep(from, to, written.slice($next.pos, newEnd));
+  return replacePassage(doc, { from, to }, written.cut($next.pos), callId, false);
 }
 
 function waysIn(doc: Node, callId: string, place: DocumentRange): PendingText['ways'] {
