@@ -215,23 +215,25 @@ describe('the text and its host', () => {
     ]);
   });
 
-  test('undo takes back a list, its items and what was pasted one by one, however fast they came', async () => {
+  test('undo takes back formats, new items of a list and what was pasted one by one, however fast they came', async () => {
     await open({ value: doc(paragraph()) });
     await type('Milk');
     await press('Control+Shift+8');
     await type(' and');
     await press('Enter');
     await type('eggs');
-    await press('Control+Shift+ArrowLeft', 'Control+c', 'End', 'Control+v');
+    await press('Control+Shift+ArrowLeft', 'Control+c', 'Control+b', 'Control+i', 'End', 'Control+v');
     await type('!');
     const steps: string[] = [];
-    for (let step = 0; step < 7; step += 1) {
+    for (let step = 0; step < 9; step += 1) {
       steps.push((await html()).replace(/<.?p>/g, ''));
       await press('Control+z');
     }
     expect(steps).toEqual([
-      '<ul><li>Milk and</li><li>eggseggs!</li></ul>',
-      '<ul><li>Milk and</li><li>eggseggs</li></ul>',
+      '<ul><li>Milk and</li><li><strong><em>eggs</em></strong>eggs!</li></ul>',
+      '<ul><li>Milk and</li><li><strong><em>eggs</em></strong>eggs</li></ul>',
+      '<ul><li>Milk and</li><li><strong><em>eggs</em></strong></li></ul>',
+      '<ul><li>Milk and</li><li><strong>eggs</strong></li></ul>',
       '<ul><li>Milk and</li><li>eggs</li></ul>',
       '<ul><li>Milk and</li></ul>',
       '<ul><li>Milk</li></ul>',

@@ -1,4 +1,4 @@
-import { Extension } from '@tiptap/core';
+import { type Editor, Extension } from '@tiptap/core';
 import { closeHistory, undo } from '@tiptap/pm/history';
 import type { EditorState, Transaction } from '@tiptap/pm/state';
 import { ReplaceStep } from '@tiptap/pm/transform';
@@ -9,7 +9,7 @@ import { slashCommandKey } from './slash-command';
 const sentenceEnd = /[.!?…]["'”’»)]*\s$/;
 const longestEnd = 5;
 
-type Kind = 'typing' | 'deleting' | 'other';
+type Kind = 'typing' | 'deleting' | 'cut' | 'paste' | 'drop' | 'other';
 
 /**
  * Makes undo take back one sentence at most, however fast the writer types. Deleting text, replacing a selection, pasting
@@ -20,16 +20,13 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
   addStorage: () => ({ lastKind: 'other' }),
 
   dispatchTransaction({ transaction, next }) {
-    const { state } = this.editor;
-    const { lastKind } = this.storage;
+    const { editor, storage } = this;
     if (transaction.docChanged && transaction.getMeta('addToHistory') !== false) {
       const kind = kindOf(transaction);
       // One undo takes back the "/", what was typed after it, and the chosen command.
-      if (slashCommandKey.getState(state)) joinLastStep(transaction);
-      // Typing after deleting corrects a word, and belongs to the same step.
-      else if (kind === 'typing' ? lastKind === 'other' || beginsStep(state, transaction) : kind !== lastKind)
-        closeHistory(transaction);
-      this.storage.lastKind = kind;
+      if (slashCommandKey.getState(editor.state)) joinLastStep(transaction);
+      else if (beginsStep(editor, transaction, kind, storage.lastKind)) closeHistory(transaction);
+      storage.lastKind = kind;
     }
     next(transaction);
   },
@@ -37,15 +34,23 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
 
 function kindOf(transaction: Transaction): Kind {
   const { steps } = transaction;
-  if (transaction.getMeta('uiEvent') || !steps.every((step) => step instanceof ReplaceStep)) return 'other';
+  const event = transaction.getMeta('uiEvent');
+  if (event) return event;
+  if (!steps.every((step) => step instanceof ReplaceStep)) return 'other';
   return steps.some(({ slice }) => slice.size) ? 'typing' : 'deleting';
 }
 
-function beginsStep(state: EditorState, { steps }: Transaction): boolean {
+function beginsStep({ state, view }: Editor, { steps }: Transaction, kind: Kind, lastKind: Kind): boolean {
+  // Typing after deleting corrects a word.
+  if (kind !== lastKind && !(kind === 'typing' && lastKind === 'deleting')) return true;
+  // The letters of a field within the text, such as the title of a section, belong together.
+  if (kind === 'other') return view.hasFocus();
   const { $from, empty } = state.selection;
+  if (!empty) return true;
+  if (kind !== 'typing') return false;
   const typed = (steps[0] as ReplaceStep).slice.content.firstChild?.text;
-  // The writer has selected text, or has begun a new line.
-  if (!empty || !typed) return true;
+  // A new line has no text.
+  if (!typed) return true;
   const { parent, parentOffset } = $from;
   const textBefore = () => parent.textBetween(Math.max(parentOffset - longestEnd, 0), parentOffset);
   // A step of only a space is avoided, because its undo would seem to do nothing.
