@@ -58,6 +58,14 @@ test('a new chat that is created late does not take the letters that the writer 
   await page.waitForSelector('.scene-text .ProseMirror:focus ::-p-text(Fog.)');
 });
 
+test('the way back to writing leads from the question of a chat to the text', async () => {
+  await program.go('/novels/novel/storyboard');
+  await page.locator('aside [role=textbox]').click();
+  await page.locator('[aria-label="Switch to Write mode"]').click();
+  await page.keyboard.type('Fog. ');
+  await page.waitForSelector('.scene-text .ProseMirror ::-p-text(Fog.)');
+});
+
 test('deleting an edited question with its reply brings back the question before the edit', async () => {
   await beginChat('The first answer.');
   await page.focus('article');

@@ -87,8 +87,8 @@ function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean):
   return true;
 }
 
-/** Whether the writer has opened the manuscript by pointer or by keys, to write there. Null after following a link. */
-type ReturnMode = 'pointer' | 'keys';
+/** Whether the writer has opened the manuscript by pointer, by keys or by going back. Null after following a link. */
+type ReturnMode = 'pointer' | 'keys' | 'history';
 let returnMode: ReturnMode | null = null;
 
 /**
@@ -100,9 +100,10 @@ export function returnToWriting(
 ) {
   returnMode = mode;
   const from = document.activeElement;
-  const isWritingThere = () =>
-    document.activeElement !== from && Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
-  const fieldWait = holdKeys('field', isWritingThere);
+  const isInManuscript = () => Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
+  // The question field of a chat stays on the page, but the writer leaves it.
+  if (mode !== 'history' && isWriting() && !isInManuscript()) (from as HTMLElement).blur();
+  const fieldWait = holdKeys('field', () => document.activeElement !== from && isInManuscript());
   const look = (timeLeft: number) => {
     // The manuscript takes the mode when it decides about the caret.
     if (!returnMode || timeLeft < 0) fieldWait.end();

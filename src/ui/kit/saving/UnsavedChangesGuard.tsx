@@ -102,7 +102,7 @@ function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => b
     // Pages replace their own address, for example to add what they have selected. The writer has gone nowhere then.
     if (historyAction !== 'REPLACE') navigations += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
-    if (historyAction === 'POP' && isManuscript(nextLocation.pathname)) returnToWriting('pointer');
+    if (historyAction === 'POP' && isManuscript(nextLocation.pathname)) returnToWriting('history');
     // The writer may choose a chapter while a save is slow, and then open a menu. If the page waited for the save, it
     // would close that menu. All chapters are on the same page, so nothing has to be saved first.
     const keepsTexts = !leavesScreen && isManuscript(nextLocation.pathname);
