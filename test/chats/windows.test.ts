@@ -137,6 +137,14 @@ test('opening a chat window does not take over the question typed in a new chat'
   await holds(window, 'Is he called');
 });
 
+test('letters typed at once for a new chat in a chat window are not lost', async () => {
+  const window = await detach('Plot');
+  await click(window, 'Create new chat');
+  await window.keyboard.type('Who rang');
+  await holds(window, 'Who rang');
+  await close(window);
+});
+
 test('an unsent question survives a reload', async () => {
   await choose(main, 'Names');
   await type(main, 'Is he called');

@@ -4,11 +4,14 @@ import { useNavigate, useParams, useSearchParams } from 'react-router';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { holdKeys } from '../../kit/keys/key-queue';
 import { useChatActions } from '../chat-actions';
 import { useConversation, useConversations, useReportShownChats, useShownBranch } from '../chat-queries';
 import { chatWindowPath } from '../conversations';
 import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
+
+const messageField = '[data-disabled=false] .ProseMirror';
 
 /** The chat of the window, and the actions that switch to another chat or to the main window. */
 export function useChatWindow() {
@@ -21,7 +24,7 @@ export function useChatWindow() {
   const navigate = useNavigate();
   useBranchInAddress(conversation);
   useReportShownChats(conversationId ? [conversationId] : []);
-  useEffect(() => focusFieldWhenReady('[data-disabled=false] .ProseMirror'), []);
+  useEffect(() => focusFieldWhenReady(messageField), []);
 
   const ownNovelId = conversation?.novelId;
   useEffect(() => {
@@ -33,8 +36,10 @@ export function useChatWindow() {
   /** Switches to another chat, unless that is open in another window. */
   const switchTo = async ({ id }: { id: string }) => {
     const switched = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
-    if (switched?.success) navigate(chatWindowPath({ id, novelId }));
-    else if (switched) notify('chat.sidebar.detachedTitle', { type: 'warning' });
+    if (switched?.success) {
+      navigate(chatWindowPath({ id, novelId }));
+      focusFieldWhenReady(`[data-chat="${id}"] ${messageField}`);
+    } else if (switched) notify('chat.sidebar.detachedTitle', { type: 'warning' });
   };
   const { begin, clone, remove, rename, dialog } = useChatActions(switchTo);
   return {
@@ -45,7 +50,7 @@ export function useChatWindow() {
     dialog,
     rename: (title: string) => rename(conversation!, title),
     choose: leavingChat((id: string) => switchTo({ id })),
-    begin: leavingChat(() => begin({ novelId })),
+    begin: leavingChat(() => begin({ novelId }).finally(holdKeys('field').end)),
     clone: leavingChat(() => clone(conversation!)),
     /** Deletes the chat. The program closes its window then. */
     remove: leavingChat(() => remove(conversation!)),
