@@ -40,14 +40,14 @@ function digest(text: string): string {
   return `${text.length}:${one}:${other}`;
 }
 
-let last: Promise<unknown> = Promise.resolve();
+let lastEstimate: Promise<unknown> = Promise.resolve();
 
 /** Requests one estimate after the other, because the program renders a whole prompt for each. */
 function queueEstimate(request: ProseGenerationRequest, signal: AbortSignal) {
-  const estimate = last.then(async () =>
+  const estimate = lastEstimate.then(async () =>
     signal.aborted ? null : (await bridge.ai.estimateProseTokens(request)).data,
   );
-  last = estimate.catch(() => undefined);
+  lastEstimate = estimate.catch(() => undefined);
   return estimate;
 }
 

@@ -17,11 +17,8 @@ const MIN_ALIGNMENT = 0.18;
 export function extractTopKeywords(text: string, count: number): string[] {
   const alphabet = new Intl.Collator();
   const counts = new Map<string, number>();
-  for (const word of text
-    .toLocaleLowerCase()
-    .replace(/[^\p{L}\p{N}\s]+/gu, ' ')
-    .split(/\s+/))
-    if (word.length >= 3) counts.set(word, (counts.get(word) ?? 0) + 1);
+  for (const [word] of text.toLocaleLowerCase().matchAll(/[\p{L}\p{N}]{3,}/gu))
+    counts.set(word, (counts.get(word) ?? 0) + 1);
   return [...counts]
     .sort(([one, oneCount], [other, otherCount]) => otherCount - oneCount || alphabet.compare(one, other))
     .slice(0, count)
