@@ -237,12 +237,13 @@ test('a character answers in its floater, in a single chat of the novel', async 
     }
   });
   const openField = 'textarea:not([disabled]):not([aria-hidden])';
-  await (await frame.waitForSelector(openField))!.type('Who are you?');
+  await frame.waitForSelector(`${openField}:focus`);
+  await page.keyboard.type('Who are you?');
   // An unsent question is kept while the chat is closed.
   await frame.click('[aria-label="Show compact floater Mara Quill"]');
   await frame.waitForSelector('textarea', { hidden: true });
   await frame.click('[aria-label="Show character chat for Mara Quill"]');
-  await (await frame.waitForSelector(openField))!.focus();
+  await frame.waitForSelector(`${openField}:focus`);
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');

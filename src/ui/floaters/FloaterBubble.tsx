@@ -7,6 +7,7 @@ import { Box, ButtonBase } from '@mui/material';
 import type { CSSProperties, ReactNode } from 'react';
 import type { FloaterHover } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
+import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
 import { dragFloater } from './drag-and-resize';
 import { hasFloaterPreview, type OverlayFloater } from './floaters';
 import { CARD, type FloaterLayout, type FloaterRect } from './layout';
@@ -107,7 +108,10 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           style={styleOf(layout.chatButtonRect)}
           isHovered={hover.chatFloaterId === id}
           isPressed={isShown('chat')}
-          onClick={() => overlay.toggleCard(id, 'chat')}
+          onClick={() => {
+            overlay.toggleCard(id, 'chat');
+            if (!isShown('chat')) focusFieldWhenReady(`[data-floater-chat="${id}"] textarea:enabled`);
+          }}
         >
           <ChatBubble />
         </BarButton>

@@ -52,7 +52,13 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     submit();
   };
   return (
-    <Box role="region" aria-label={text('chatWith', { name })} style={rectStyle(card)} sx={cardSx}>
+    <Box
+      role="region"
+      aria-label={text('chatWith', { name })}
+      data-floater-chat={floater.id}
+      style={rectStyle(card)}
+      sx={cardSx}
+    >
       <ChatChangeRefresher />
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center' }}>
         <Typography variant="subtitle1" noWrap sx={{ flex: 1 }}>
