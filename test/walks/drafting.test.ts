@@ -186,7 +186,12 @@ test.each(days)(
     };
 
     const ask = {
-      prose: () => click(`[data-id="${pick(['first', 'second'])} of ${day}"] button::-p-text(General Prose)`),
+      async prose() {
+        const chosen = `[data-id="${pick(['first', 'second'])} of ${day}"]`;
+        // Far from the screen, a beat has no buttons.
+        await program.page.$eval(chosen, (element) => element.scrollIntoView({ block: 'center' }));
+        await click(`${chosen} button::-p-text(General Prose)`);
+      },
       async 'a line'() {
         await putCaretBehind(pick(wordsIn(await shown())));
         sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
