@@ -55,6 +55,8 @@ async function startBrowser(folder: string): Promise<number> {
   const startedAt = Date.now();
   const browser = new BrowserProcess(findBrowser()!, [
     ...BROWSER_FLAGS,
+    // No proxy answers there, so that the browser reaches no network.
+    '--proxy-server=127.0.0.1:0',
     `--user-data-dir=${join(folder, 'blank')}`,
     '--headless=new',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

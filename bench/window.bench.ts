@@ -108,6 +108,8 @@ async function openBrowser(screen: Screen, folder: string): Promise<number> {
     findBrowser()!,
     [
       ...BROWSER_FLAGS,
+      // No proxy answers there, so that the browser reaches no network.
+      '--proxy-server=127.0.0.1:0',
       `--user-data-dir=${join(folder, 'blank')}`,
       '--window-size=1400,900',
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

@@ -33,13 +33,9 @@ export const BROWSER_FLAGS = [
   '--disable-renderer-backgrounding',
   // Without a graphics card the browser would start a software renderer that takes 60 MB, and then draw without it.
   ...(hasGraphicsCard() ? [] : ['--disable-gpu', '--disable-software-rasterizer']),
-  // No proxy answers there, so that nothing the browser does by itself reaches a network. The program's own browser gets
-  // another one, which holds back its first page (`blocked-proxy.ts`).
-  '--proxy-server=127.0.0.1:0',
-  '--proxy-bypass-list=<-loopback>',
 ];
 
-/** Settings that turn off the browser's spelling marks, saved passwords and filled-in forms. */
+/** Settings that turn off the browser's spelling marks, saved passwords, filled-in forms and ways past the proxy. */
 export const BROWSER_PREFERENCES = {
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,

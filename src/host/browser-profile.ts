@@ -19,10 +19,13 @@ const END_TIMEOUT_MS = 5000;
  * that was renamed since, the next browser would think that the profile is in use elsewhere, and refuse to start.
  */
 export async function unlockProfile(folder: string, platform = process.platform): Promise<void> {
-  const start = Date.now();
-  for (const processId of [readProcessId(folder), readLockHolder(join(folder, LOCK))])
-    for (; processId && isBrowserOf(processId, folder, platform); await wait(20))
-      if (Date.now() - start > END_TIMEOUT_MS) process.kill(processId, 'SIGKILL');
+  const deadline = Date.now() + END_TIMEOUT_MS;
+  for (const processId of [readProcessId(folder), readLockHolder(join(folder, LOCK))]) {
+    while (processId && isBrowserOf(processId, folder, platform)) {
+      if (Date.now() > deadline) process.kill(processId, 'SIGKILL');
+      await wait(20);
+    }
+  }
   removeSocket(join(folder, SOCKET));
   for (const link of [LOCK, SOCKET, COOKIE]) rmSync(join(folder, link), { force: true });
 }

@@ -40,6 +40,8 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
   const args = [
     ...BROWSER_FLAGS,
     `--proxy-server=127.0.0.1:${proxy.port}`,
+    // The browser would otherwise reach the servers on this machine without the proxy.
+    '--proxy-bypass-list=<-loopback>',
     ...windowArguments(profileFolder, firstWindow, FIRST_ADDRESS),
     ...(visible ? [] : ['--headless=new']),
     ...(scale ? [`--force-device-scale-factor=${scale}`] : []),

@@ -9,10 +9,10 @@ export interface Point {
   at: number;
 }
 
-/** The frame element in the window's page that holds a layer. */
+/** The frame in the window's page that holds a layer. `objectId` stands for its element in calls to the browser. */
 interface LayerFrame {
-  frame: string;
-  element: string;
+  frameId: string;
+  objectId: string;
 }
 
 /** A transparent frame over the whole page. Clicks go to the page below. */
@@ -25,9 +25,9 @@ const CREATE_FRAME = `(() => {
 
 export async function createLayerFrame(session: Session): Promise<LayerFrame> {
   const { result } = await session.send('Runtime.evaluate', { expression: CREATE_FRAME });
-  const element = result.objectId!;
-  const { node } = await session.send('DOM.describeNode', { objectId: element });
-  return { frame: node.frameId!, element };
+  const objectId = result.objectId!;
+  const { node } = await session.send('DOM.describeNode', { objectId });
+  return { frameId: node.frameId!, objectId };
 }
 
 /** A transparent page that lies exactly over the page of a window. It shows what floats above that page. */
@@ -69,7 +69,7 @@ export class Layer extends FramePage {
 
   private async onElement(functionDeclaration: string, ...values: string[]) {
     await this.session.send('Runtime.callFunctionOn', {
-      objectId: this.frame.element,
+      objectId: this.frame.objectId,
       functionDeclaration,
       arguments: values.map((value) => ({ value })),
     });

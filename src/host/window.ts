@@ -120,9 +120,9 @@ export class DesktopWindow extends FramePage {
   async openLayer(route: string): Promise<Layer> {
     const layerFrame = await createLayerFrame(this.session);
     const layer = new Layer(this.session, this.host, layerFrame);
-    this.layersByFrame.set(layerFrame.frame, layer);
+    this.layersByFrame.set(layerFrame.frameId, layer);
     layer.onPointerMove((point) => this.followPointer(point));
-    await layer.load(`/?layer=${layerFrame.frame}#${route}`);
+    await layer.load(`/?layer=${layerFrame.frameId}#${route}`);
     return layer;
   }
 

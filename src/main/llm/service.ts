@@ -1,6 +1,6 @@
 import { toError } from '#shared/errors';
 import { chooseReasoningEffort, resolveReasoningOptions } from '#shared/models/reasoning';
-import { targetOf } from '#shared/models/settings';
+import { addressOf } from '#shared/models/settings';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
@@ -156,7 +156,7 @@ class ConnectedLlmService implements LlmService {
 
   private normalizeError(error: unknown, { connection, modelId, secrets }: RuntimeConfig) {
     const { id, providerKey } = connection;
-    const endpoint = targetOf(connection);
+    const endpoint = addressOf(connection);
     const origin = { providerConnectionId: id, providerKey, modelId, ...(endpoint && { endpoint }) };
     const readable = toUserFacingError({ error, secrets, ...origin });
     log.error('Error during LLM generation.', {

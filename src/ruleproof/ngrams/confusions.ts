@@ -30,7 +30,7 @@ const othersOf = (word: string) =>
 
 const alternatives = new Map(families.flat().map((word) => [word, othersOf(word)]));
 
-/** The factor by which the other word must be more frequent, since rare phrases prove nothing. */
+/** The factor by which the other word must be more frequent. An unusual word is often right. */
 const REQUIRED_FACTOR = 20;
 
 /**

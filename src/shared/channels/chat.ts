@@ -75,6 +75,7 @@ export const chat = area('chat', {
   estimateTokens: requestWith<ChatTokenEstimateRequest, One<TokenEstimate | null>>(),
   estimateDraftTokens: requestWith<ChatDraftTokenEstimateRequest, One<TokenEstimate | null>>(),
   openDetached: requestWith<OfConversation & { branchId?: string }, Done>(),
+  /** Shows another chat in the calling window. */
   rebindDetached: requestWith<OfConversation, Done>(),
   closeDetached: requestWith<OfConversation, Done>(),
   mergeToMain: requestWith<OfConversation, Done>(),
@@ -90,6 +91,7 @@ export const chat = area('chat', {
     'chat:sendMessage',
     'chat:stream',
     ['data', 'thinking', 'reasoning', 'tool', 'usage', 'complete', 'error'],
+    // The error of a request that names no chat needs a channel too.
     (request) => request.conversationId || 'unknown',
   ),
   /** Stores a question that waits for its model, so that it is not lost when the page closes. */

@@ -12,13 +12,13 @@ const REQUIRED_PROVIDER_SETTINGS: Record<ProviderKey, string> = {
   gemini: 'apiKey',
 };
 
-/** The settings that may hold the default model. The first one with a value counts. */
-const MODEL_SETTING_KEYS: Record<ProviderKey, string[]> = {
-  lmstudio: ['model'],
-  ollama: ['model'],
-  openai: ['defaultModel', 'model'],
-  anthropic: ['defaultModel', 'model'],
-  gemini: ['defaultModel', 'model'],
+/** The setting that holds the default model. */
+const DEFAULT_MODEL_SETTINGS: Record<ProviderKey, string> = {
+  lmstudio: 'model',
+  ollama: 'model',
+  openai: 'defaultModel',
+  anthropic: 'defaultModel',
+  gemini: 'defaultModel',
 };
 
 /** The value of a setting: the writer's, or the provider's default. */
@@ -27,7 +27,7 @@ export function settingOf({ providerKey, settings }: Configured, key: string): s
 }
 
 /** The address of the service; null when the connection has none. */
-export function targetOf(connection: Configured): string | null {
+export function addressOf(connection: Configured): string | null {
   const addresses = ['endpoint', 'baseUrl', 'url'].map((key) => settingOf(connection, key));
   return addresses.find((address) => address) ?? null;
 }
@@ -55,12 +55,12 @@ export function defaultModelOf(
   connection: Configured & Pick<ProviderConnection, 'modelsCache'>,
   enabledModels: string[] = [],
 ): string | null {
-  const { defaultSettings } = providerDefinitions[connection.providerKey];
-  const keys = MODEL_SETTING_KEYS[connection.providerKey];
-  const key = keys.find((candidate) => settingOf(connection, candidate));
-  const configured = key ? settingOf(connection, key) : null;
-  const listed = connection.modelsCache?.chat.map(({ id }) => id) ?? [];
-  const isOnlyProposed = key && configured === defaultSettings[key] && listed.length > 0;
-  if (configured && !(isOnlyProposed && !listed.includes(configured))) return configured;
+  const { providerKey, modelsCache } = connection;
+  const setting = DEFAULT_MODEL_SETTINGS[providerKey];
+  const configured = settingOf(connection, setting);
+  const isBuiltIn = configured === providerDefinitions[providerKey].defaultSettings[setting];
+  const listed = modelsCache?.chat.map(({ id }) => id) ?? [];
+  const isMissing = listed.length > 0 && !listed.includes(configured);
+  if (configured && !(isBuiltIn && isMissing)) return configured;
   return listed.find((id) => enabledModels.includes(id)) ?? enabledModels[0] ?? null;
 }

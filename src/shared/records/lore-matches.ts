@@ -1,25 +1,25 @@
 import { z } from 'zod';
 import { LoreMatchSourceType } from './lore';
 
-const found = {
+const mention = {
   loreEntryId: z.string(),
   /** UTF-16 offsets in the scanned text, the end exclusive. */
   startIndex: z.number(),
   endIndex: z.number(),
   /** The text between the offsets. */
   matchedText: z.string(),
-  /** True when the writer has marked the mention. */
-  isManual: z.boolean().default(false),
 };
 
 /** A stored mention of a lore entry in a text. */
 export const LoreMatch = z.object({
   id: z.string().optional(),
+  /** The scene, if the text is its prose or its summary. */
   sceneId: z.string().nullish(),
   sourceType: LoreMatchSourceType,
   /** The scene, entry or note whose text holds the mention. */
   sourceId: z.string(),
-  ...found,
+  ...mention,
+  /** True when the writer has marked the mention. */
   isManual: z.boolean().nullish(),
 });
 export type LoreMatch = z.infer<typeof LoreMatch>;
@@ -38,6 +38,6 @@ export const LoreMatchSyncRequest = z.object({
   sourceId: z.string().optional(),
   sceneId: z.string().nullish(),
   sourceType: LoreMatchSourceType.default('manuscript'),
-  matches: z.array(z.object(found)),
+  matches: z.array(z.object({ ...mention, isManual: z.boolean().default(false) })),
 });
 export type LoreMatchSyncRequest = z.input<typeof LoreMatchSyncRequest>;

@@ -5,7 +5,10 @@ import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { ActionDialog } from '../kit/notices/ActionDialog';
 
-/** Asks for the path of a new file when the system has no dialog for that. */
+/**
+ * Asks for the path of a new file when the system has no dialog for that. The program asks again if another file has the
+ * path that the writer has entered.
+ */
 export function SaveDialog() {
   const [question, setQuestion] = useState<PathQuestion | null>(null);
   useEffect(() => bridge.saveDialog.onQuestion(setQuestion), []);

@@ -14,7 +14,7 @@ import { useWindowListeners } from '../kit/window-events';
 import { changeAll, findAlike } from './change-all';
 import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
 import { type OpenFinding, openCard } from './open-card';
-import { replaceAndFocus } from './replace-findings';
+import { replaceFindings } from './replace-findings';
 import { hasSpellcheckSettingsAnchor, spellcheckSettingsPath } from './spellcheck-settings';
 import type { CheckContext } from './text-checker';
 import { learnWord } from './vocabulary';
@@ -66,7 +66,10 @@ function Card({ open }: { open: OpenFinding }) {
   const suggestions = suggestionsInPlace(item, editor.state.doc, settings);
   const actions = useActions(open);
   const contextualAction = useChangeAll(open, settings);
-  const onSuggestionClick = (text: string) => replaceAndFocus(editor, [{ ...item, text }]);
+  const onSuggestionClick = (text: string) => {
+    replaceFindings(editor, [{ ...item, text }]);
+    editor.view.focus();
+  };
   useClosingCard(card, open, () => suggestions.length > 0 && onSuggestionClick(suggestions[0]!));
   return (
     <WritingCheckPopover

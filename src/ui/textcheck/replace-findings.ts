@@ -37,23 +37,17 @@ interface Change extends DocumentRange {
   text: string;
 }
 
-/** Replaces findings and focuses the text. */
-export function replaceAndFocus(editor: Editor, changes: readonly Change[]) {
-  replaceFindings(editor, changes);
-  editor.view.focus();
-}
-
-/** Replaces findings as one undo step. */
+/** Replaces findings as one undo step. The writer goes on behind a single one; several leave the caret where it is. */
 export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
   view.dispatch(closeHistory(view.state.tr));
   const { tr } = view.state;
-  // The last finding is replaced first, so that the positions of the earlier ones stay valid.
-  for (const { from, to, text } of changes.toSorted(
-    (one, other) => other.from - one.from || other.to - one.to,
-  )) {
+  // The last finding is replaced first, so that the positions of the earlier ones stay valid. Of several that begin at
+  // the same place, only the longest is replaced.
+  const lastFirst = changes.toSorted((one, other) => other.from - one.from || other.to - one.to);
+  for (const { from, to, text } of lastFirst) {
     const end = tr.mapping.map(to, -1);
-    // A longer finding at the same place was replaced already.
-    if (end <= from) continue;
+    const isReplaced = end <= from;
+    if (isReplaced) continue;
     const range = widenGrammarReplacementRange(tr.doc, from, end, text);
     tr.insertText(range.replacement, range.from, range.to);
   }

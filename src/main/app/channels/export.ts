@@ -15,7 +15,7 @@ import type { Services } from '../services';
 const log = logger.child('MAIN');
 
 export function registerExport(router: Router, { novelExport, desktop, isScripted }: Services): void {
-  const askerFor = serveSaveDialog(router);
+  const fallbackDialogIn = serveSaveDialog(router);
   /** Asks the writer for a path. Only a scripted run may choose the path itself. */
   const chooseTarget = async (
     page: Page,
@@ -25,7 +25,7 @@ export function registerExport(router: Router, { novelExport, desktop, isScripte
   ) => {
     if (isScripted) return path ?? join(tmpdir(), suggestedFileName);
     const question = { title, fileName: suggestedFileName, kind: exportFormats[format] };
-    return desktop.askWhereToSave(question, askerFor(page));
+    return desktop.askWhereToSave(question, fallbackDialogIn(page));
   };
 
   router.answer(channels.novelExport.exportNovel, (request, page) =>

@@ -12,8 +12,9 @@ export interface FloaterHoverState extends FloaterHover {
   overTarget: boolean;
 }
 
-/** Parts with an area of their own. `hit` is the avatar with its bar, `card` the lore text below. */
-type Part = 'hit' | 'collapse' | 'toggle' | 'dialogue' | 'chat' | 'card';
+/** The rectangles of a floater. `hit` is its body, the bubble with the bar, and `card` the lore text below. */
+const PARTS = ['hit', 'collapse', 'toggle', 'dialogue', 'chat', 'card'] as const;
+type Part = (typeof PARTS)[number];
 
 /** The buttons of a floater. If two of them overlap, the earlier one in this list counts. */
 const BUTTONS: [part: Part | 'close', hover: keyof FloaterHover][] = [
@@ -24,16 +25,14 @@ const BUTTONS: [part: Part | 'close', hover: keyof FloaterHover][] = [
   ['chat', 'chatFloaterId'],
 ];
 
-/**
- * Finds the floater at a point. Buttons come before all bodies, handles and cards. Among equals, the one on top counts.
- */
+/** Finds the button at a point, or else whether any floater is there. Of two equal buttons, the one on top counts. */
 export function hitTestFloaters(x: number, y: number, floaters: FloaterHitTarget[]): FloaterHoverState {
   const fromTop = floaters.toReversed();
   for (const [part, hover] of BUTTONS) {
     const floater = fromTop.find((candidate) => isInPart(candidate, part, x, y));
     if (floater) return { ...NO_HOVER, overTarget: true, [hover]: floater.id };
   }
-  const overTarget = fromTop.some(
+  const overTarget = floaters.some(
     (floater) =>
       isInPart(floater, 'hit', x, y) ||
       isInBubble(floater, x, y) ||
@@ -68,17 +67,8 @@ function isInBubble({ x: left, y: top, size }: FloaterHitTarget, x: number, y: n
   return (x - left - radius) ** 2 + (y - top - radius) ** 2 <= radius ** 2;
 }
 
-const PLACES = ['hit', 'close', 'collapse', 'toggle', 'dialogue', 'chat', 'card'].flatMap((part) => [
-  `${part}X`,
-  `${part}Y`,
-]);
-const SIZES = [
-  'closeSize',
-  ...['hit', 'collapse', 'toggle', 'dialogue', 'chat', 'card'].flatMap((part) => [
-    `${part}Width`,
-    `${part}Height`,
-  ]),
-];
+const PLACES = ['close', ...PARTS].flatMap((part) => [`${part}X`, `${part}Y`]);
+const SIZES = ['closeSize', ...PARTS.flatMap((part) => [`${part}Width`, `${part}Height`])];
 const HANDLES: unknown[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw'] satisfies FloaterResizeHandle[];
 
 type Sent = Record<string, unknown>;

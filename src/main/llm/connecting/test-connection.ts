@@ -1,5 +1,5 @@
 import { providerDefinitions } from '#shared/models/providers';
-import { describeMissingSetting, targetOf } from '#shared/models/settings';
+import { addressOf, describeMissingSetting } from '#shared/models/settings';
 import { isEmptyModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ProviderConnection, ProviderModel } from '#shared/records/models';
 import { definedFields } from '../../records/patches';
@@ -45,7 +45,7 @@ async function testOnce(connections: LlmProvidersModel, id: string, signal: Abor
   const access = await connections.accessTo(id);
   const { connection, secrets } = access;
   const { providerKey } = connection;
-  const endpoint = targetOf(connection);
+  const endpoint = addressOf(connection);
   const origin = { connectionId: id, providerKey, target: endpoint };
   const lastTestedAt = new Date().toISOString();
   log.info('Testing LLM provider connection.', origin);
@@ -76,7 +76,7 @@ async function findModels(access: Access, signal: AbortSignal): Promise<Provider
   const client = await clientFor(connection.providerKey);
   const listed = await Promise.race([client.listModels(access, signal), rejectOnAbort(signal)]);
   if (listed.length > 0) return describe(listed, connection);
-  const address = targetOf(connection);
+  const address = addressOf(connection);
   throw new ServiceError(
     `Unable to fetch models from ${displayName}${address ? ` (${address})` : ''}. Check the connection details and make sure the service is running.`,
   );

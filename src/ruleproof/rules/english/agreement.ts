@@ -20,12 +20,12 @@ const formsForOne = new Map(pairs.map(([one, many]) => [withStraightApostrophes(
 
 type Disagreement = Hit & { ruleId: AgreementRule };
 
-const found = new WeakMap<Passage, Disagreement[]>();
+const foundIn = new WeakMap<Passage, Disagreement[]>();
 
 /** Finds verbs that do not agree with their subjects. A passage is searched once for all the rules that report them. */
 export const disagreements = (ruleId: AgreementRule) => (passage: Passage, facts: Facts) => {
-  if (!found.has(passage)) found.set(passage, [...findDisagreements(passage, facts)]);
-  return found.get(passage)!.filter((hit) => hit.ruleId === ruleId);
+  if (!foundIn.has(passage)) foundIn.set(passage, [...findDisagreements(passage, facts)]);
+  return foundIn.get(passage)!.filter((hit) => hit.ruleId === ruleId);
 };
 
 function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts): Iterable<Disagreement> {
@@ -34,26 +34,26 @@ function* findDisagreements({ tokens, sentences }: Passage, { lexicon }: Facts):
     if (words.length < 3 || words.every(({ spoken }) => spoken)) continue;
     const shape = readShape(words, readClasses(words.map(({ text }) => text)), lexicon);
     const sentence = { words, shape, lexicon };
-    for (const at of words.keys()) {
-      if (words[at]!.spoken) continue;
-      const subject = readSubject(sentence, at);
-      const found = subject && correct(sentence, at, subject);
-      if (!found) continue;
+    for (const start of words.keys()) {
+      if (words[start]!.spoken) continue;
+      const subject = readSubject(sentence, start);
+      const correction = subject && correct(sentence, subject, subject.verb === start);
+      if (!correction) continue;
       const { from, to, text } = words[subject.verb]!;
-      const replacements = found.forms.map((form) => likeOriginal(form, text));
-      yield { from, to, replacements, ruleId: found.ruleId };
+      const replacements = correction.forms.map((form) => likeOriginal(form, text));
+      yield { from, to, replacements, ruleId: correction.ruleId };
     }
   }
 }
 
 /** Returns the forms that agree with the subject, and nothing if the verb has one of them. */
-function correct({ words, shape, lexicon }: Sentence, at: number, subject: Subject) {
+function correct({ words, shape, lexicon }: Sentence, subject: Subject, isQuestion: boolean) {
   const { verb, number, ruleId, isCertain } = subject;
   const [written, next] = [words[verb], words[verb + 1]?.lower ?? ''];
-  if (!written || (verb > at && written.gap === 'line')) return undefined;
+  if (!written) return undefined;
   const form = (number === 'many' ? formsForMany : formsForOne).get(written.lower);
   // "A fine friend have you been": the subject comes after its verb.
-  const comesAfter = verb > at && /^(?:i|you|he|she|we|they)$/.test(next);
+  const comesAfter = !isQuestion && /^(?:i|you|he|she|we|they)$/.test(next);
   if (form) return comesAfter ? undefined : { forms: [form], ruleId };
   // "The shop run by his sister."
   if (!isCertain || shape[verb] !== 'v' || (pasts[written.lower] && next === 'by')) return undefined;
@@ -62,7 +62,7 @@ function correct({ words, shape, lexicon }: Sentence, at: number, subject: Subje
 }
 
 /** Verbs that have the same form in the past tense, or that are more often other words. */
-const mayBePast =
+const unclearVerb =
   /^(?:long|last|further|best|right|near|still|well|time|overcome|overrun|beset|need|dare|.*cast|thrust|spit|bid|rid|wed|shed|.*spread|slit|knit|miss|upset|offset)$/;
 
 /** "He run" may be "he ran" as well as "he runs". */
@@ -70,9 +70,10 @@ const pasts: Record<string, string> = { run: 'ran', come: 'came', become: 'becam
 
 function correctVerb(verb: string, number: 'one' | 'many', lexicon: Lexicon): string[] | undefined {
   if (number === 'one') {
-    if (!lexicon.isPlainVerb(verb) || mayBePast.test(verb)) return undefined;
-    return [pasts[verb] ?? [], thirdPerson(verb)].flat();
+    if (!lexicon.isPlainVerb(verb) || unclearVerb.test(verb)) return undefined;
+    return pasts[verb] ? [pasts[verb], thirdPerson(verb)] : [thirdPerson(verb)];
   }
+  // "Walks", "watches", "cries".
   const bases = [verb.slice(0, -1), verb.slice(0, -2), `${verb.slice(0, -3)}y`];
   const base = bases.find((candidate) => thirdPerson(candidate) === verb && lexicon.isPlainVerb(candidate));
   return base === undefined ? undefined : [base];
