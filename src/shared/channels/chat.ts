@@ -80,7 +80,7 @@ export const chat = area('chat', {
   closeDetached: requestWith<OfConversation, Done>(),
   mergeToMain: requestWith<OfConversation, Done>(),
   listDetached: request<One<string[]>>(),
-  /** The chats that the page shows, or will show when another window closes them. */
+  /** The chats that the page shows, or will show when their own windows close. */
   setShownChats: message<{ conversationIds: string[] }>(),
   onConversationUpdated: push<{ conversation: ChatConversation }>('chat:conversation:updated'),
   onAutoTitleStatusChanged: push<OfConversation & { isGenerating: boolean }>('chat:auto-title-status'),
