@@ -7,6 +7,7 @@ import { Box, ButtonBase } from '@mui/material';
 import type { CSSProperties, ReactNode } from 'react';
 import type { FloaterHover } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
+import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
 import { dragFloater } from './drag-and-resize';
 import { hasFloaterPreview, type OverlayFloater } from './floaters';
@@ -121,7 +122,10 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         style={styleOf(layout.closeButtonRect)}
         sx={closeSx}
         isRed={hover.closeFloaterId === id}
-        onClick={() => overlay.remove(id)}
+        onClick={() => {
+          focusAfterDeletion(document.activeElement);
+          overlay.remove(id);
+        }}
       >
         <Close />
       </BarButton>
