@@ -107,10 +107,12 @@ export class Tool {
         category: { id: 'TYPOS' },
       }),
     );
-    const seenRanges = new Set<string>();
-    const brokenRules = Array.from(
-      this.findBrokenRules(passage, options),
-      ({ rule, from, to, replacements = [] }) => ({
+    // If two rules mark the same words, only the first finding is kept.
+    const brokenRules = new Map<string, EngineMatch>();
+    for (const { rule, from, to, replacements = [] } of this.findBrokenRules(passage, options)) {
+      const range = `${from}:${to}`;
+      if (brokenRules.has(range)) continue;
+      brokenRules.set(range, {
         ruleId: rule.id,
         fromPos: from,
         toPos: to,
@@ -118,13 +120,11 @@ export class Tool {
         replacements,
         issueType: issueTypes[rule.category],
         category: { id: rule.category },
-      }),
-    ).filter(({ fromPos, toPos }) => {
-      // If two rules mark the same words, only the first finding is kept.
-      const range = `${fromPos}:${toPos}`;
-      return !seenRanges.has(range) && seenRanges.add(range);
-    });
-    const matches = [...misspelt, ...brokenRules].sort((a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos);
+      });
+    }
+    const matches = [...misspelt, ...brokenRules.values()].sort(
+      (a, b) => a.fromPos - b.fromPos || a.toPos - b.toPos,
+    );
     // The dictionaries have straight apostrophes, and most rules curly ones.
     const apostrophe = usualApostropheOf(text);
     if (apostrophe)
@@ -139,8 +139,11 @@ export class Tool {
   ): Iterable<Hit & { rule: Pick<Rule, 'id' | 'message' | 'category'> }> {
     const enabled = new Set(enabledRules);
     const disabled = new Set(disabledRules);
-    const runs = ({ id, onRequest, picky }: Pick<Rule, 'id' | 'onRequest' | 'picky'>) =>
-      !disabled.has(id) && (enabled.has(id) || (!onRequest && (!picky || level === 'picky')));
+    const runs = ({ id, onRequest, picky }: Pick<Rule, 'id' | 'onRequest' | 'picky'>) => {
+      if (disabled.has(id)) return false;
+      if (enabled.has(id)) return true;
+      return !onRequest && (!picky || level === 'picky');
+    };
     const facts = {
       lexicon: this.lexicon,
       isWord: (word: string) => this.speller.isCorrect(word),

@@ -45,11 +45,11 @@ function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<
     let depth = 0;
     for (const { mark, at, opens } of findQuotationMarks(text, paragraph)) {
       const side = opens ? 0 : 1;
-      const isInner = depth > side;
+      // An outer mark is right at any depth, and tells the depth for certain.
+      const isInner = mark !== outer[side] && depth > side;
       const expected = (isInner ? inner : outer)[side];
-      const isOuter = mark === outer[side];
-      if (mark !== expected && !isOuter) yield { from: at, to: at + 1, replacements: [expected] };
-      depth = (isInner && !isOuter ? 2 : 1) - side;
+      if (mark !== expected) yield { from: at, to: at + 1, replacements: [expected] };
+      depth = (isInner ? 2 : 1) - side;
     }
   }
 }
@@ -311,17 +311,17 @@ function* findSmallStarts({ tokens, sentences }: Passage): Iterable<Hit> {
   for (const [index, token] of tokens.entries()) {
     if (token.kind !== 'word' || token.text !== token.lower || !/^\p{Ll}{2}/u.test(token.text)) continue;
     const [stop, word] = [tokens[index - 1], tokens[index - 2]];
-    const opens =
+    const opensParagraph =
       index === 0 ||
       (token.gap === 'line' &&
         sentences[token.sentence - 1]?.paragraph !== sentences[token.sentence]!.paragraph);
-    const follows =
+    const followsSentence =
       stop?.text === '.' &&
       stop.gap === 'none' &&
       token.gap === 'space' &&
       word?.kind === 'word' &&
       !isAbbreviated(word);
-    if ((opens && isFullSentence(tokens, sentences[token.sentence]!)) || follows) {
+    if ((opensParagraph && isFullSentence(tokens, sentences[token.sentence]!)) || followsSentence) {
       yield {
         from: token.from,
         to: token.to,
@@ -335,22 +335,19 @@ function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][nu
   return end - first > 4 && /^[.!?]$/.test(tokens[end - 1]!.text);
 }
 
-/**
- * Finds paragraphs without a final mark. Those with only one sentence are left out, because they may be headings,
- * verses or signatures.
- */
+/** Finds paragraphs without a final mark. */
 function* findOpenEnds(
   { tokens, sentences, paragraphs: all }: Passage,
   searched: 'the last' | 'all but the last',
 ): Iterable<Hit> {
-  for (const [index, sentence] of sentences.entries()) {
-    const isLast = sentence.paragraph === all.length - 1;
-    if (sentences[index + 1]?.paragraph === sentence.paragraph || isLast !== (searched === 'the last'))
-      continue;
-    if (sentences[index - 1]?.paragraph !== sentence.paragraph || tokens[sentence.first]!.gap === 'line')
-      continue;
-    const end = tokens[sentence.end - 1]!;
-    if (end.kind === 'word') yield { from: end.from, to: end.to, replacements: [`${end.text}.`] };
+  for (const [index, { paragraph, first, end }] of sentences.entries()) {
+    const isSearched = (paragraph === all.length - 1) === (searched === 'the last');
+    const endsParagraph = sentences[index + 1]?.paragraph !== paragraph;
+    // A single sentence or line may be a heading, a verse or a signature.
+    const isAlone = sentences[index - 1]?.paragraph !== paragraph || tokens[first]!.gap === 'line';
+    const { kind, text, from, to } = tokens[end - 1]!;
+    if (isSearched && endsParagraph && !isAlone && kind === 'word')
+      yield { from, to, replacements: [`${text}.`] };
   }
 }
 

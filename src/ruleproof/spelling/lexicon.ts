@@ -89,6 +89,7 @@ export class Lexicon {
 
   /** The adjective from which an adverb with -ly is formed. */
   adjectiveOf(adverb: string): string | undefined {
+    // "Friendly" is an adjective itself.
     const stem = adverb.endsWith('ly') && !this.acceptsEnding(adverb, 'T') ? adverb.slice(0, -2) : '';
     return this.acceptsEnding(stem, 'Y') ? stem : undefined;
   }

@@ -13,9 +13,7 @@ interface SpellingOptions {
   standard?: Standard;
 }
 
-interface Misspelling {
-  from: number;
-  to: number;
+interface Misspelling extends Span {
   replacements: string[];
 }
 
@@ -35,8 +33,11 @@ export function findMisspellings(
   for (const token of passage.tokens) {
     if (token.kind !== 'word' || ownWords.accepts(token.text)) continue;
     const standardForm = options.standard && inStandard(token.lower, options.standard);
-    if (standardForm) add(token, token.text, [likeOriginal(standardForm, token.text)]);
-    if (standardForm || (token.text.includes('-') && speller.isCorrect(token.text))) continue;
+    if (standardForm) {
+      add(token, token.text, [likeOriginal(standardForm, token.text)]);
+      continue;
+    }
+    if (token.text.includes('-') && speller.isCorrect(token.text)) continue;
     for (const part of partsOf(token)) {
       const word = withStraightApostrophes(part.text);
       if (ownWords.accepts(word) || isWord(word, passage.text[part.to], speller, ownWords)) continue;
@@ -47,7 +48,7 @@ export function findMisspellings(
   return found;
 }
 
-function partsOf(token: Token): { text: string; from: number; to: number }[] {
+function partsOf(token: Token): (Span & { text: string })[] {
   return Array.from(token.text.matchAll(/[^-‑]+/g), ({ 0: text, index }) => ({
     text,
     from: token.from + index,
@@ -59,7 +60,7 @@ const contraction = /^(.{2,})'(?:s|d|ll|ve|re)$/i;
 /** Parts of hyphenated words that are no words, as in "pre-war". */
 const prefixes = /^(?:re|ex|co|pre|non|un|anti|semi|mid|ultra|pseudo|neo|pro|multi|half)$/i;
 
-function isWord(word: string, next: string | undefined, speller: Speller, ownWords: OwnWords): boolean {
+function isWord(word: string, after: string | undefined, speller: Speller, ownWords: OwnWords): boolean {
   if (word.length === 1 || /\p{N}/u.test(word) || /^[\p{Lu}]{2,5}s?$/u.test(word) || prefixes.test(word))
     return true;
   if (speller.isCorrect(word)) return true;
@@ -69,7 +70,7 @@ function isWord(word: string, next: string | undefined, speller: Speller, ownWor
   const undone = /^un(.{3,}(?:ed|ing|en|able|ly))$/i.exec(word)?.[1];
   if (undone && speller.isCorrect(undone)) return true;
   // "Goin’" and "nooo" are spoken language and no misspellings.
-  if (/^['’]$/.test(next ?? '') && /in$/i.test(word) && speller.isCorrect(`${word}g`)) return true;
+  if (/^['’]$/.test(after ?? '') && /in$/i.test(word) && speller.isCorrect(`${word}g`)) return true;
   if (!/([aeiouhmnrszly])\1\1/i.test(word)) return false;
   return ['$1', '$1$1'].some((kept) => speller.isCorrect(word.replace(/(.)\1{2,}/gi, kept)));
 }

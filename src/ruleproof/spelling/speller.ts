@@ -30,7 +30,7 @@ function withLettersLeftOut(written: string): string[] {
 }
 
 /** Words of the dictionary that are never suggested. */
-const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|sluts?)$/i;
+const neverOffered = /^(?:dark(?:y|ie)s?|coons?|gooks?|twats?|wogs?|sluts?)$/i;
 
 /**
  * Ranks a suggestion; the lowest rank comes first. A missing apostrophe or double letter is the most likely mistake, and
@@ -38,14 +38,14 @@ const neverOffered = /^(?:dark(?:y|ie)s?|darkies|coons?|gooks?|twats?|wogs?|slut
  */
 function rankSuggestion(misspelling: string, correction: string): number {
   const simplify = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
+  const lettersOf = (text: string) => [...simplify(text)].sort().join('');
   if (common.has(correction.toLowerCase())) return 0;
   if (
     simplify(misspelling) === simplify(correction) &&
     /^\p{Lu}/u.test(misspelling) === /^\p{Lu}/u.test(correction)
   )
     return 1;
-  if (simplify(misspelling).split('').sort().join() === simplify(correction).split('').sort().join())
-    return 1.5;
+  if (lettersOf(misspelling) === lettersOf(correction)) return 1.5;
   return (
     2 +
     2 * Number(misspelling[0]!.toLowerCase() !== correction[0]!.toLowerCase()) +
@@ -75,12 +75,13 @@ export class Speller {
     private readonly language: string,
     private readonly dictionary: Dictionary,
     private readonly hunspells: HunspellFactory,
-    private readonly vocabulary = vocabularyOf(language),
+    private readonly vocabulary: Set<string>,
   ) {}
 
   static async load(language: string, rootPath: string): Promise<Speller> {
     factory ??= import('hunspell-asm').then(({ loadModule }) => loadModule());
-    return new Speller(language, await loadDictionary(language, rootPath), await factory);
+    const dictionary = await loadDictionary(language, rootPath);
+    return new Speller(language, dictionary, await factory, vocabularyOf(language));
   }
 
   /** The dictionary is opened for the first word, because a large one takes a second. */
@@ -164,7 +165,6 @@ export class Speller {
     );
     const { similar } = this;
     const lower = word.toLowerCase();
-    const capital = lower !== word;
     const found = ['', 'ed', 'ing', 's', 'ly', 'd'].flatMap((ending) =>
       lower.endsWith(ending)
         ? similar.of(lower.slice(0, lower.length - ending.length)).map((stem) => stem + ending)
@@ -172,7 +172,7 @@ export class Speller {
     );
     return [...new Set(found)]
       .filter((candidate) => this.hunspell.spell(candidate))
-      .map((candidate) => (capital ? candidate.charAt(0).toUpperCase() + candidate.slice(1) : candidate))
+      .map((candidate) => likeOriginal(candidate, word))
       .slice(0, 5);
   }
 

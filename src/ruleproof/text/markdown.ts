@@ -28,10 +28,14 @@ const fence = /^\s{0,3}(`{3,}|~{3,})/;
 const lineOpening = /^(?:\s*>)*\s*(?:#{1,6}[ \t]+|(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]+)?)?/;
 const ruler = /^\s{0,3}(?:(?:-\s*){3,}|(?:\*\s*){3,}|(?:_\s*){3,}|=+)$/;
 
+/** Marks inside a line. The reader sees only what the group `inside` holds. */
 const inline: [pattern: RegExp, kind: 'code' | 'drop' | 'link' | 'escape'][] = [
-  [/(`+)(?!`)(.+?)(?<!`)\1(?!`)/y, 'code'],
+  [/(?<ticks>`+)(?!`)(?<inside>.+?)(?<!`)\k<ticks>(?!`)/dy, 'code'],
   [/\\[!-/:-@[-`{-~]/y, 'escape'],
-  [/!?\[((?:[^[\]\\]|\\.)*)\](?:\([^()\s]*(?:\([^()]*\)[^()\s]*)*(?:\s+"[^"]*")?\)|\[[^\]]*\])/y, 'link'],
+  [
+    /!?\[(?<inside>(?:[^[\]\\]|\\.)*)\](?:\([^()\s]*(?:\([^()]*\)[^()\s]*)*(?:\s+"[^"]*")?\)|\[[^\]]*\])/dy,
+    'link',
+  ],
   [/<(?:https?:|mailto:)[^>\s]*>|<\/?[a-zA-Z][^<>]*>/y, 'drop'],
   [/\*{1,3}(?=\S)|(?<=\S)\*{1,3}|~~|(?<![\p{L}\p{N}])_{1,3}(?=\S)|(?<=\S)_{1,3}(?![\p{L}\p{N}])/uy, 'drop'],
 ];
@@ -65,16 +69,13 @@ class MarkdownReader {
       const found = this.matchInline(at, to);
       if (!found) this.copy(at, at + 1);
       else if (found.kind === 'escape') this.copy(at + 1, at + 2);
-      else if (found.kind === 'link') {
-        const text = at + found.match.indexOf('[') + 1;
-        this.readInline(text, text + found.inside.length);
-      } else if (found.kind === 'code') {
+      else if (found.kind === 'link') this.readInline(...found.inside!);
+      else if (found.kind === 'code') {
         const start = this.origins.length;
-        const text = at + found.match.indexOf(found.inside, found.ticks);
-        this.copy(text, text + found.inside.length);
+        this.copy(...found.inside!);
         this.codeSpans.push([start, this.origins.length]);
       }
-      at += found?.match.length ?? 1;
+      at += found?.length ?? 1;
     }
   }
 
@@ -83,14 +84,8 @@ class MarkdownReader {
     for (const [pattern, kind] of inline) {
       pattern.lastIndex = at;
       const match = pattern.exec(this.raw);
-      if (match && at + match[0].length <= to) {
-        return {
-          kind,
-          match: match[0],
-          inside: match[kind === 'code' ? 2 : 1] ?? '',
-          ticks: match[1]?.length ?? 0,
-        };
-      }
+      if (match && at + match[0].length <= to)
+        return { kind, length: match[0].length, inside: match.indices?.groups?.inside };
     }
     return undefined;
   }

@@ -33,8 +33,11 @@ export function readClasses(words: readonly string[]): string {
   let piece = 0;
   const classes = words.map((word) => {
     const first = piece;
-    for (let length = 0; length < word.length && piece < pieces.length; piece++)
+    let length = 0;
+    while (length < word.length && piece < pieces.length) {
       length += pieces[piece]!.length;
+      piece++;
+    }
     return owner.test(word) ? 'd' : classOf(word, tags.slice(first, piece));
   });
   // "Her coat", but "saw her".

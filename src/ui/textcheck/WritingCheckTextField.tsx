@@ -63,8 +63,9 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   const { value, label, undoScope, disabled = false, searchHighlights = noMatches, onEditorReady } = props;
   const { novelId, surface, targetRef } = props;
   const { preferences } = useNovelPreferences(novelId);
-  const latest = useRef({ ...props, settings: preferences?.spellcheckSettings });
-  latest.current = { ...props, settings: preferences?.spellcheckSettings };
+  const current = { ...props, settings: preferences?.spellcheckSettings };
+  const latest = useRef(current);
+  latest.current = current;
   const [editor] = useState(() => createEditor(latest));
   const container = useMountedEditor(editor);
   useEditorReadyCallback(editor, onEditorReady);

@@ -36,18 +36,18 @@ const labels: Record<string, string> = {
  */
 export function findAlike(checker: TextChecker, item: GrammarItem): AlikeFindings | undefined {
   const { ruleId, text } = item.finding;
-  const [remedy] = item.suggestions;
+  const [suggestion] = item.suggestions;
   const replaceable = textsToStepThrough(checker).flatMap((other) =>
     grammarItems(other.editor.state)
       .filter(({ suggestions }) => suggestions.length > 0)
       .map((found) => ({ checker: other, item: found })),
   );
   const sameText = replaceable.filter(
-    ({ item: other }) => other.text.trim() === text.trim() && other.suggestions[0] === remedy,
+    ({ item: other }) => other.text.trim() === text.trim() && other.suggestions[0] === suggestion,
   );
   // Quotation marks are excluded: the opening and the closing one differ, but must change together.
-  if (remedy !== undefined && text.trim() && sameText.length > 1 && !isTypographyFinding(item)) {
-    const values = { count: sameText.length, from: text.trim(), to: remedy };
+  if (suggestion !== undefined && text.trim() && sameText.length > 1 && !isTypographyFinding(item)) {
+    const values = { count: sameText.length, from: text.trim(), to: suggestion };
     return { places: sameText, label: 'changeAllFromTo', values };
   }
   const sameRule = replaceable.filter(({ item: { finding } }) => finding.ruleId === ruleId);

@@ -404,19 +404,19 @@ function* findPreterites({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit>
     const earlier = tokens
       .slice(Math.max(0, index - 7), isAdverb ? index - 1 : index)
       .map((token) => token.lower);
-    const [auxiliary = '', subject = '', noun = ''] = earlier.toReversed();
-    const hits = [{ from, to, replacements: [participle] }];
+    const [auxiliary = '', pronoun = '', noun = ''] = earlier.toReversed();
+    const hit = { from, to, replacements: [participle] };
     if (/^(?:be|been|being|was|were)$/.test(auxiliary)) {
       // "He was broke", "the sky was rose".
-      if (!/^(?:rose|broke|bore|woke|saw|was|were|did)$/.test(lower)) yield* hits;
+      if (!/^(?:rose|broke|bore|woke|saw|was|were|did)$/.test(lower)) yield hit;
     } else if (/(?:^ha(?:d|s|ve)(?:n't)?|'ve)$/.test(auxiliary)) {
       // "The money they had went to the boy", "what little she had fell from her hand".
       const isRelative =
-        (/^(?:i|you|he|she|it|we|they)$/.test(subject) && /^\w/.test(noun)) ||
+        (/^(?:i|you|he|she|it|we|they)$/.test(pronoun) && /^\w/.test(noun)) ||
         earlier.some((word) => /^(?:all|what|whatever|everything|anything|nothing|that)$/.test(word));
       // "She had rose petals in her hair."
       const isNoun = /^(?:rose|saw|bore|fell)$/.test(lower) && lexicon.isNoun(tokens[index + 1]?.lower ?? '');
-      if (!isRelative && !isNoun) yield* hits;
+      if (!isRelative && !isNoun) yield hit;
     }
   }
 }
@@ -430,7 +430,9 @@ function* findArticles({ tokens }: Passage): Iterable<Hit> {
   for (const [index, token] of tokens.entries()) {
     if (token.lower !== 'a' && token.lower !== 'an') continue;
     const opens = index === 0 || tokens[index - 1]!.kind === 'mark';
-    if (token.text !== token.lower && !(opens && /^An?$/.test(token.text))) continue;
+    // "Plan A is off."
+    const isLetter = token.text !== token.lower && !opens;
+    if (isLetter || token.text === 'AN') continue;
     let next = tokens[index + 1];
     if (next && /^["“‘']$/.test(next.text)) next = tokens[index + 2];
     if (!next || tokens[index + 1]!.gap !== 'space') continue;

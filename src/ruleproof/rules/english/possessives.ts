@@ -201,8 +201,9 @@ export const needsContraction = rule((place) => {
   }
   if (position === 'thing' || position === 'other')
     return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
-  const doing = first === 'not' || classes.startsWith('r') ? 1 : 0;
-  if (next[doing] && lexicon.isGerund(next[doing].lower)) return isContractionBeforeGerund(place, doing);
+  const gerundIndex = first === 'not' || classes.startsWith('r') ? 1 : 0;
+  if (next[gerundIndex] && lexicon.isGerund(next[gerundIndex].lower))
+    return isContractionBeforeGerund(place, gerundIndex);
   if (word === 'there') {
     if (first === 'the' && /^(?:ones|best|worst|only|same)$/.test(second)) return true;
     // "There not your friends", "there both asleep", "there late again"; but "there the road ended".
@@ -244,7 +245,7 @@ const hasVerb = (words: Token[], lexicon: Lexicon) =>
  */
 function isContractionBeforeGerund(
   { word, before = '', position, isAfterPause, next, classes, lexicon }: Place,
-  doing: number,
+  gerundIndex: number,
 ): boolean {
   if ((isAfterPause && !/^the/.test(word)) || /^(?:after|before|than|as|like|since)$/.test(before))
     return false;
@@ -253,10 +254,10 @@ function isContractionBeforeGerund(
     !/^(?:know|think|say|guess|tell|hope|bet|swear|suppose|believe)$/.test(baseForm(before, lexicon))
   )
     return false;
-  const [verb, ...rest] = next.slice(doing);
+  const [verb, ...rest] = next.slice(gerundIndex);
   const after = rest[0]?.lower ?? '';
   // "Their singing voices", but "their going home".
-  if (/^a*n/.test(classes.slice(doing + 1)) && !/^(?:home|now|tonight)$/.test(after)) return false;
+  if (/^a*n/.test(classes.slice(gerundIndex + 1)) && !/^(?:home|now|tonight)$/.test(after)) return false;
   if (/^(?:being|having)$/.test(verb!.lower)) return rest.length === 1 && lexicon.isAdjective(after);
   // "“Your coming here, my dear,” he said, “was a mistake.”"
   if (rest.at(-1)?.text === ',' && rest.slice(0, -1).some(({ text }) => text === ',')) return false;

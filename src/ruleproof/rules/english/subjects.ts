@@ -90,11 +90,11 @@ const inversion = new RegExp(`^(e|(?:p${thing})+)[xv]x?r?(${thing})(?!n)`);
 export function readSubject(sentence: Sentence, at: number): Subject | undefined {
   const { words, shape } = sentence;
   const ahead = shape.slice(at, at + 60);
-  const found = { ...sentence, at, ahead, before: previousInClause(words, shape, at) };
+  const start = { ...sentence, at, ahead, before: previousInClause(words, shape, at) };
   return (
-    readPronoun(found) ??
-    readQuestion(found) ??
-    (beginsClause(found) ? (readInversion(found) ?? readPair(found) ?? readPhrase(found)) : undefined)
+    readPronoun(start) ??
+    readQuestion(start) ??
+    (beginsClause(start) ? (readInversion(start) ?? readPair(start) ?? readPhrase(start)) : undefined)
   );
 }
 
@@ -133,22 +133,22 @@ const mayBeOne = ({ words, shape, at, before }: Start) =>
   !/xt?$/.test(shape.slice(0, at)) &&
   !words.slice(Math.max(0, at - 6), at).some(({ lower }) => wishes.test(lower));
 
-function readPronoun(found: Start): Subject | undefined {
-  const { words, at, before } = found;
+function readPronoun(start: Start): Subject | undefined {
+  const { words, at, before } = start;
   const [word, next] = [words[at]!.lower, words[at + 1]?.lower];
   const many: Subject = { number: 'many', ruleId: 'BE_AGR', verb: at + 1, isCertain: true };
-  if (/^wh(?:o|ich)$/.test(word)) return readRelative(found);
+  if (/^wh(?:o|ich)$/.test(word)) return readRelative(start);
   if (/^(?:we|they)$/.test(word) || (word === 'you' && opensPlainly(before))) return many;
   // "He said it like a prayer."
   const isOne = /^s?he$/.test(word)
     ? next !== 'and'
     : /^(?:it|this)$/.test(word) && next !== 'like' && opensPlainly(before);
-  return isOne && mayBeOne(found) ? { ...many, number: 'one', isCertain: word !== 'this' } : undefined;
+  return isOne && mayBeOne(start) ? { ...many, number: 'one', isCertain: word !== 'this' } : undefined;
 }
 
 /** Reads a relative clause: "the men who was", "Anna, who were", but not "a leader of men who was". */
-function readRelative(found: Start): Subject | undefined {
-  const { words, shape, at, lexicon } = found;
+function readRelative(start: Start): Subject | undefined {
+  const { words, shape, at, lexicon } = start;
   const end = shape[at - 1] === ',' ? at - 1 : at;
   const [who, earlier] = [words[end - 1], words.slice(Math.max(0, at - 8), at)];
   if (!who || earlier.some(({ lower }) => /^(?:one|and|or|including|like)$/.test(lower))) return undefined;
@@ -159,7 +159,7 @@ function readRelative(found: Start): Subject | undefined {
     : isPerson && isName(who, lexicon) && !/dn$/.test(shape.slice(0, end))
       ? 'one'
       : undefined;
-  if (!number || (number === 'one' && !(isPerson && mayBeOne(found)))) return undefined;
+  if (!number || (number === 'one' && !(isPerson && mayBeOne(start)))) return undefined;
   return { number, ruleId: 'THINGS_WAS', verb: at + 1, isCertain: number === 'many' };
 }
 
@@ -182,8 +182,8 @@ const inversionOpeners =
   /^(?:t?here|on|in|behind|under|beneath|beside|across|above|below|over|at|against|between|from|inside|near|by)$/;
 
 /** Reads a sentence whose subject follows its verb: "there was footsteps", "behind the curtain was two doors". */
-function readInversion(found: Start): Subject | undefined {
-  const { words, shape, at, ahead, lexicon } = found;
+function readInversion(start: Start): Subject | undefined {
+  const { words, shape, at, ahead, lexicon } = start;
   const [all, opening, subject] = inversionOpeners.test(words[at]!.lower)
     ? (inversion.exec(ahead) ?? [])
     : [];
@@ -195,7 +195,7 @@ function readInversion(found: Start): Subject | undefined {
     opening === 'e' &&
     /^an?$/.test(words[end - subject.length]!.lower) &&
     /^(?:[ps.w]|$)/.test(shape.slice(end)) &&
-    mayBeOne(found);
+    mayBeOne(start);
   if (!number || (number === 'one' && !isOne)) return undefined;
   return { number, ruleId: 'THINGS_WAS', verb: at + opening.length, isCertain: number === 'many' };
 }
@@ -222,16 +222,16 @@ function readPair({ words, at, ahead, before, lexicon }: Start): Subject | undef
 }
 
 /** Reads a subject with its details: "the old man by the windows", "one of the boys who had run away". */
-function readPhrase(found: Start): Subject | undefined {
-  const { words, shape, at, ahead, before } = found;
+function readPhrase(start: Start): Subject | undefined {
+  const { words, shape, at, ahead, before } = start;
   const [all, own, rest] = phrase.exec(ahead) ?? [];
   if (!all || !own || rest === undefined) return undefined;
   // "The sight that meets the men is ...": its "meets" may look like several.
   if (before === 'that' && shape[at] !== 'd') return undefined;
   const verb = at + all.length - 1;
-  const [number, ruleId] = readNumber(found, own, rest);
+  const [number, ruleId] = readNumber(start, own, rest);
   const hasDeterminer = shape[at] === 'd';
-  if (!number || (number === 'one' && !mayBeOne(found))) return undefined;
+  if (!number || (number === 'one' && !mayBeOne(start))) return undefined;
   const isCertain =
     (hasDeterminer || (ruleId === 'EVERYONE_HAS' && (rest !== '' || !/^every/.test(words[at]!.lower)))) &&
     !/^(?:this|that|all|no|such|any)$/.test(words[at]!.lower) &&

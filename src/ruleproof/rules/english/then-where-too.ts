@@ -8,20 +8,20 @@ export function* findThen({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit
     const next = tokens[index + 1];
     if (lower !== 'then' || next?.kind !== 'word' || next.sentence !== sentence) continue;
     const before = tokens.slice(Math.max(0, index - 4), index).map((token) => token.lower);
-    const more = before.findLastIndex(
+    const comparative = before.findLastIndex(
       (word) => /^(?:more|less|fewer|worse|better|longer|rather)$/.test(word) || lexicon.isComparative(word),
     );
-    const between = before.slice(more + 1);
-    const counts = /^(?:one|once|a|few|some|two|three|little|bit|any|the)$/.test(before[more - 1] ?? '');
-    if (
-      more === -1 ||
-      counts ||
-      between.some((word) => /^\W|^(?:and|but)$/.test(word) || lexicon.baseOf(word))
-    )
-      continue;
+    if (comparative === -1) continue;
+    const isCounted = /^(?:one|once|a|few|some|two|three|little|bit|any|the)$/.test(
+      before[comparative - 1] ?? '',
+    );
+    const isApart = before
+      .slice(comparative + 1)
+      .some((word) => /^\W|^(?:and|but)$/.test(word) || lexicon.baseOf(word));
+    if (isCounted || isApart) continue;
     // "He felt better then and there", "she was younger then than now", "he ate more then slept".
     const isLater = /^(?:and|but|or|than|would|of|in|at|on|as|when|because|with|to)$/.test(next.lower);
-    const isDeed = before[more] !== 'rather' && lexicon.baseOf(next.lower) !== undefined;
+    const isDeed = before[comparative] !== 'rather' && lexicon.baseOf(next.lower) !== undefined;
     if (!isLater && !isDeed) yield { from, to, replacements: ['than'] };
   }
 }
@@ -49,10 +49,10 @@ function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
     // "He spoke mostly to young people."
     if (lower !== 'to' || next?.kind !== 'word' || before.endsWith('ly')) continue;
     const isMuch = /^(?:much|many|hot|fast|late|often|quickly|soon|hard)$/.test(next.lower);
-    const isQuality = /^(?!one$|very$|new$)/.test(next.lower) && lexicon.isAdjective(next.lower);
+    const isQuality = !/^(?:one|very|new)$/.test(next.lower) && lexicon.isAdjective(next.lower);
     // "He was kind to many people", "from early to late", "it was to dry in the sun".
     const isHow = isMuch || (isQuality && !lexicon.isVerb(next.lower) && !lexicon.isNoun(after?.lower ?? ''));
-    const isAfterDeed = isMuch && next.lower !== 'many' && !/^(?!to$|for$)\w/.test(after?.lower ?? '');
+    const isAfterDeed = isMuch && next.lower !== 'many' && /^(?:to$|for$|\W|$)/.test(after?.lower ?? '');
     if (isAfterDeed || (isHow && howSomethingIs.test(before))) yield { from, to, replacements: ['too'] };
   }
 }

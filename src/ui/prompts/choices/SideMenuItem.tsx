@@ -54,7 +54,8 @@ export function SideMenuItem(props: SideMenuItemProps) {
   function onEntryKey(event: KeyboardEvent) {
     if (!isOnEntry(event) || disabled) return;
     const opens = ['ArrowRight', 'Enter', ' '].includes(event.key);
-    if (!opens && !(event.key === 'Escape' && isOpen)) return;
+    const closes = event.key === 'Escape' && isOpen;
+    if (!opens && !closes) return;
     event.preventDefault();
     event.stopPropagation();
     if (opens) open({ byKey: true });

@@ -85,8 +85,8 @@ export function TemplateEditor(props: TemplateEditorProps) {
     ],
     [theme, translate, schema, placeholder, label, isReadOnly],
   );
-  const { current: editor } = useRef<{ view?: EditorView; settings: Compartment }>({
-    settings: new Compartment(),
+  const { current: editor } = useRef<{ view?: EditorView; compartment: Compartment }>({
+    compartment: new Compartment(),
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: creates the editor once
@@ -102,14 +102,14 @@ export function TemplateEditor(props: TemplateEditorProps) {
     const view = new EditorView({
       parent: container.current!,
       doc: latest.current.value,
-      extensions: [editor.settings.of(settings), baseExtensions, EditorView.updateListener.of(onUpdate)],
+      extensions: [editor.compartment.of(settings), baseExtensions, EditorView.updateListener.of(onUpdate)],
     });
     editor.view = view;
     exposeToTests(container.current!, view);
     return () => view.destroy();
   }, []);
   useLayoutEffect(() => {
-    editor.view?.dispatch({ effects: editor.settings.reconfigure(settings) });
+    editor.view?.dispatch({ effects: editor.compartment.reconfigure(settings) });
   }, [editor, settings]);
   useLayoutEffect(() => {
     const changes = editor.view && textChange(value, editor.view.state);

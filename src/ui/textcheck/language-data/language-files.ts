@@ -4,11 +4,6 @@ import type { useTexts } from '../../i18n/use-texts';
 
 type Translate = ReturnType<typeof useTexts>;
 
-function languageFileLanguageName(translate: Translate, code: string, form?: 'genitive'): string {
-  const language = code === 'uk' ? 'ukrainian' : 'english';
-  return translate(`system.settings.languageFiles.${language}.name`, { context: form });
-}
-
 /** Translates a message about language files. It is the key of a text or an English sentence. */
 export function formatLanguageFileMessage(
   translate: Translate,
@@ -18,7 +13,8 @@ export function formatLanguageFileMessage(
 ): string {
   if (!message) return fallback;
   if (!/^system\.settings\.languageFiles\./.test(message)) return languageFileSentence(message);
-  return translate(message, { language: languageFileLanguageName(translate, code, 'genitive') });
+  const name = `system.settings.languageFiles.${code === 'uk' ? 'ukrainian' : 'english'}.name`;
+  return translate(message, { language: translate(name, { context: 'genitive' }) });
 }
 
 const { system } = enMessages.app as { system: { languageAssets: { said: Record<string, string> } } };
