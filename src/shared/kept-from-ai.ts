@@ -15,14 +15,12 @@ export function stripAiHiddenSections(document: unknown): unknown {
 }
 
 /** Removes the hidden sections from any value, in documents as well as in stored texts. */
-export function withoutHiddenSections(answer: unknown): unknown {
-  if (typeof answer === 'string') return richTextForAi(answer);
-  if (typeof answer !== 'object' || answer === null) return answer;
-  if (isHiddenSection(answer)) return;
-  if (Array.isArray(answer)) return answer.map(withoutHiddenSections).filter((part) => part !== undefined);
-  return Object.fromEntries(
-    Object.entries(answer).map(([name, part]) => [name, withoutHiddenSections(part)]),
-  );
+export function withoutHiddenSections(value: unknown): unknown {
+  if (typeof value === 'string') return richTextForAi(value);
+  if (typeof value !== 'object' || value === null) return value;
+  if (isHiddenSection(value)) return;
+  if (Array.isArray(value)) return value.map(withoutHiddenSections).filter((part) => part !== undefined);
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, withoutHiddenSections(part)]));
 }
 
 export function isHiddenSection(node: unknown): boolean {

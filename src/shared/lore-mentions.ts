@@ -37,9 +37,9 @@ export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
 export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMentionMatcher {
   const nameToIdMap = new Map<string, string>();
   const names: string[] = [];
-  const found = entries.filter(({ aiVisibility }) => aiVisibility !== 'manual');
-  const archived = found.filter(({ state }) => state === 'archived');
-  const inUse = found.filter(({ state }) => state !== 'archived');
+  const findable = entries.filter(({ aiVisibility }) => aiVisibility !== 'manual');
+  const archived = findable.filter(({ state }) => state === 'archived');
+  const inUse = findable.filter(({ state }) => state !== 'archived');
   // An archived entry is found only when no active one has the same name.
   for (const entry of [...inUse, ...archived]) names.push(...namesOf(entry));
   for (const entry of [...archived, ...inUse])

@@ -98,7 +98,7 @@ function diffParts(left: readonly string[], right: readonly string[]): DiffStep[
     parts.push(lcsDiff(left.slice(i, toLeft), right.slice(j, toRight)), [{ type, value }]);
     [i, j] = [toLeft + 1, toRight + 1];
   }
-  if (i) return [...parts.flat(), ...lcsDiff(left.slice(i), right.slice(j))];
+  if (parts.length) return [...parts.flat(), ...lcsDiff(left.slice(i), right.slice(j))];
   return [
     ...left.map((value): DiffStep => ({ type: 'delete', value })),
     ...right.map((value): DiffStep => ({ type: 'insert', value })),

@@ -13,17 +13,13 @@ export function markdownTextToDoc(text: string): FilledDocument {
   return { type: 'doc', content: blocks.length ? blocks : [paragraph([])] };
 }
 
-function parseMarkdownLines(lines: string[]): DocumentNode[] {
-  return parseBlocks(lines, 0);
-}
-
 interface Reading {
   node: DocumentNode;
   /** The first line that does not belong to the node. */
   end: number;
 }
 
-function parseBlocks(lines: string[], depth: number): DocumentNode[] {
+function parseMarkdownLines(lines: string[], depth = 0): DocumentNode[] {
   const blocks: DocumentNode[] = [];
   let at = 0;
   while (at < lines.length) {
@@ -53,12 +49,12 @@ function readBlock(lines: string[], start: number, depth: number): Reading {
 const isBlank = (line: string) => !line.trim();
 const isQuote = (line: string) => /^\s{0,3}>/.test(line);
 
-/** Empty lines do not end a quote, and ">" without a text is none. */
+/** Empty lines do not end a quote. A ">" without a text stays text. */
 function readQuote(lines: string[], start: number, depth: number): Reading {
   let end = start;
   while (end < lines.length && (isQuote(lines[end]!) || isBlank(lines[end]!))) end += 1;
   const quoted = lines.slice(start, end).map((line) => line.replace(/^\s{0,3}>\s?/, ''));
-  const blocks = parseBlocks(quoted, depth + 1);
+  const blocks = parseMarkdownLines(quoted, depth + 1);
   if (!blocks.length) return { node: paragraph([{ type: 'text', text: '>' }]), end };
   return { node: { type: 'blockquote', content: blocks }, end };
 }
@@ -84,16 +80,18 @@ type ListKind = (typeof LISTS)[number];
 function readList(lines: string[], start: number, depth: number, list: ListKind): Reading {
   const items: DocumentNode[] = [];
   let at = start;
-  for (let item = list.item.exec(lines[at]!); item; item = list.item.exec(lines[at] ?? '')) {
+  while (at < lines.length) {
+    const item = list.item.exec(lines[at]!);
+    if (!item) break;
     const indent = item[1]!.length;
-    const own = [item[2]!];
+    const itemLines = [item[2]!];
     at += 1;
     while (at < lines.length && !isBlank(lines[at]!) && !startsNextItem(lines[at]!, indent, list)) {
-      own.push(lines[at]!.replace(new RegExp(`^ {0,${indent + 2}}`), ''));
+      itemLines.push(lines[at]!.replace(new RegExp(`^ {0,${indent + 2}}`), ''));
       at += 1;
     }
     if (at < lines.length && isBlank(lines[at]!)) at += 1;
-    const blocks = parseBlocks(own, depth + 1);
+    const blocks = parseMarkdownLines(itemLines, depth + 1);
     items.push({ type: 'listItem', content: blocks.length ? blocks : [paragraph([])] });
   }
   return { node: { type: list.type, content: items }, end: at };

@@ -31,19 +31,20 @@ export const wordsIn = (text: string): { text: string }[] =>
 /** Splits texts that will be compared into tokens. `formOf` returns the same key for blocks that match. */
 export function tokenize(texts: readonly Node[], formOf: (block: Node) => string): Token[][] {
   const all = texts.map((text) => linesOf(text, formOf));
-  const keys = all.map((lines) => lines.map(({ key, text }) => key + text));
-  const known = keys.map((row) => new Set(row));
+  const lineKeys = all.map((lines) => lines.map(({ key, text }) => key + text));
+  const keySets = lineKeys.map((keys) => new Set(keys));
   return all.map((lines, index) =>
     lines.flatMap((line, at) => {
       const content = line.path!.at(-1)!.content;
       // A block that is the same in all texts stays whole. There is nothing to compare in it.
-      const key = keys[index]![at]!;
-      if (content.size && known.every((row) => row.has(key)))
+      const key = lineKeys[index]![at]!;
+      if (content.size && keySets.every((keys) => keys.has(key)))
         return { ...line, content, key, to: line.from + content.size };
       const row = [{ ...line, text: '\n' }];
       content.forEach(({ text = '\n', marks }, offset) => {
-        for (const { 0: word, index } of text.matchAll(WORD)) {
-          const from = line.from + offset + index;
+        for (const match of text.matchAll(WORD)) {
+          const [word] = match;
+          const from = line.from + offset + match.index;
           row.push({ text: word, key: word, marks, entered: 0, from, to: from + word.length });
         }
       });
@@ -114,14 +115,17 @@ function buildBlock(
   attrsOf: (block: Node) => Node['attrs'],
 ): Node {
   const blocks: Node[] = [];
-  for (let at = 0, end = 1; at < lines.length; at = end, end += 1) {
+  let at = 0;
+  while (at < lines.length) {
     const { path, inline } = lines[at]!;
     const block = path[depth]!;
+    let end = at + 1;
     if (path.length === depth + 1) blocks.push(block.type.create(attrsOf(block), inline));
     else {
       while (end < lines.length && isWithin(block, lines[end]!, depth)) end += 1;
       blocks.push(buildBlock(block, lines.slice(at, end), depth + 1, attrsOf));
     }
+    at = end;
   }
   const filled = holder.type.createAndFill(attrsOf(holder), Fragment.fromArray(blocks));
   if (!filled) throw new RangeError(`No ${holder.type.name} can contain this`);

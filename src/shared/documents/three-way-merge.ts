@@ -77,18 +77,20 @@ function settleBlocks(texts: Texts, pairs: Set<string>): Texts {
     return [...pairs].some((pair) => before!.get(pair) !== after!.get(pair));
   };
   const settled = new Map<string, Fragment>();
-  const isShared = (id?: string) => !id || blocks.every((all) => all.get(id));
+  const isMissing = (id: string) => id !== '' && !blocks.every((all) => all.get(id));
   // A block that an author has joined to its neighbour is missing. Its words are in the neighbour then.
   const separateBlocks = blocks.map((all) => {
     const ids = [...all.keys()];
-    return new Set(ids.filter((_, at) => ids.slice(Math.max(0, at - 1), at + 2).every(isShared)));
+    return new Set(ids.filter((_, at) => !ids.slice(Math.max(0, at - 1), at + 2).some(isMissing)));
   });
   for (const [id, known] of blocks[0]!) {
     const [own, theirs] = [blocks[1]!.get(id), blocks[2]!.get(id)];
     if (!id || !known?.isTextblock || !own || !theirs || !separateBlocks.every((ids) => ids.has(id)))
       continue;
-    const changed = known.content.eq(own.content) ? theirs : known.content.eq(theirs.content) && own;
-    if (changed && !changesPair(known, changed)) settled.set(id, changed.content);
+    const isOnlyTheirs = known.content.eq(own.content);
+    if (!isOnlyTheirs && !known.content.eq(theirs.content)) continue;
+    const changed = isOnlyTheirs ? theirs : own;
+    if (!changesPair(known, changed)) settled.set(id, changed.content);
   }
   if (!settled.size) return texts;
   const settle = (block: Node): Node =>
@@ -161,8 +163,7 @@ class Merge {
       acceptedEdits = acceptedEdits.filter((edit) => !halfMoves.includes(edit));
     } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
-    const accepted = new Set(acceptedEdits);
-    const mergedUnchanged = new Set(changes.filter((_, at) => accepted.has(edits[at]!)));
+    const mergedUnchanged = new Set(changes.filter((_, at) => acceptedEdits.includes(edits[at]!)));
     for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedUnchanged.has(edit)))
       for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
     try {

@@ -14,13 +14,13 @@ export function diffTokens(before: Token[], after: Token[]): Change[] {
       from < to && newFrom < newTo && before[one]!.key === after[other]!.key;
     while (isSame(from, newFrom)) [from, newFrom] = [from + 1, newFrom + 1];
     if (before.slice(from, to).some(({ path }) => path)) return { from, to, newFrom, newTo };
-    const words = after.slice(newFrom, newTo).findIndex(({ path }) => path);
+    const firstBlock = after.slice(newFrom, newTo).findIndex(({ path }) => path);
     // New blocks are a separate change after the end of the previous block, so that they are kept whatever happens to
     // its words.
-    if (from < to && words > 0)
+    if (from < to && firstBlock > 0)
       return [
-        { from, to, newFrom, newTo: newFrom + words },
-        { from: to, to, newFrom: newFrom + words, newTo },
+        { from, to, newFrom, newTo: newFrom + firstBlock },
+        { from: to, to, newFrom: newFrom + firstBlock, newTo },
       ];
     while (isSame(to - 1, newTo - 1)) [to, newTo] = [to - 1, newTo - 1];
     return { from, to, newFrom, newTo };
@@ -62,5 +62,6 @@ function joinNearby(changes: Change[], row: Token[]): Change[] {
   return joined;
 }
 
+/** Whether a token is a word or a punctuation mark. */
 export const isWord = ({ text, path }: Pick<Token, 'text' | 'path'>) => !path && text.trim() !== '';
 export const textIn = (tokens: Token[]) => tokens.map(({ text }) => text).join('');

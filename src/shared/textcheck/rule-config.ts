@@ -100,11 +100,11 @@ function hyphensAndDashes(settings: SpellcheckSettings): Part {
 
 /** English rules with a setting of their own. */
 function switches(settings: SpellcheckSettings): Part[] {
-  const off = (enabled: boolean, rule: string): Part => (enabled ? {} : { disable: [rule] });
+  const disableUnless = (enabled: boolean, rule: string): Part => (enabled ? {} : { disable: [rule] });
   return [
-    off(settings.englishWordRepeatBeginningRuleEnabled, 'ENGLISH_WORD_REPEAT_BEGINNING_RULE'),
-    off(settings.commaBeforeAndRuleEnabled, 'COMMA_BEFORE_AND'),
-    off(settings.plainEnglishReplaceRuleEnabled, 'EN_PLAIN_ENGLISH_REPLACE'),
+    disableUnless(settings.englishWordRepeatBeginningRuleEnabled, 'ENGLISH_WORD_REPEAT_BEGINNING_RULE'),
+    disableUnless(settings.commaBeforeAndRuleEnabled, 'COMMA_BEFORE_AND'),
+    disableUnless(settings.plainEnglishReplaceRuleEnabled, 'EN_PLAIN_ENGLISH_REPLACE'),
   ];
 }
 
