@@ -58,7 +58,9 @@ function reportPointer(isLayer: boolean) {
   // Without a related target the pointer has left this page, for a layer over it or out of the window.
   addEventListener(
     'pointerout',
-    ({ relatedTarget, clientX, clientY }) => relatedTarget ?? report(clientX, clientY),
+    ({ relatedTarget, clientX, clientY }) => {
+      if (!relatedTarget) report(clientX, clientY);
+    },
     true,
   );
 }

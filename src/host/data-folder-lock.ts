@@ -58,11 +58,13 @@ function makePrivate(ownerFolder: string, lock: string) {
 
 async function takeLockAfterOwner(path: string, knock: string, timeoutMs: number) {
   writeFileSync(knock, '');
-  for (const start = Date.now(); Date.now() - start < timeoutMs; await wait(20)) {
+  const deadline = Date.now() + timeoutMs;
+  while (Date.now() < deadline) {
     const hasAnswered = !existsSync(knock);
     if (hasAnswered) return null;
     const lock = takeLock(path);
     if (lock) return lock;
+    await wait(20);
   }
   rmSync(knock, { force: true });
   throw new Error(

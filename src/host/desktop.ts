@@ -42,8 +42,8 @@ export class Desktop {
   private readonly browser: BrowserProcess;
   private readonly ready: Promise<void>;
   private readonly windowsById = new Map<string, DesktopWindow>();
-  /** The window with which the browser starts. The first `openWindow` uses it. */
-  private first: Promise<string> | undefined;
+  /** The id of the window with which the browser starts. The first `openWindow` uses it. */
+  private firstWindow: Promise<string> | undefined;
   private resolveFirstWindow: ((id: string) => void) | undefined;
   /** Windows that are still opening, by the path that identifies their first request. */
   private readonly openingWindows = new Map<string, (id: string) => void>();
@@ -63,7 +63,7 @@ export class Desktop {
       localStorage: new LocalStorageFlush(profileFolder),
       browser: this.browser.connection.browser,
     };
-    this.first = new Promise((resolve) => {
+    this.firstWindow = new Promise((resolve) => {
       this.resolveFirstWindow = resolve;
     });
     this.ready = this.listen();
@@ -100,14 +100,14 @@ export class Desktop {
   }
 
   private async open(options: WindowOptions): Promise<DesktopWindow> {
-    const first = this.claimFirstWindow();
+    const firstWindow = this.claimFirstWindow();
     const attach = async (idPromise: Promise<string>) => {
       const id = await idPromise;
       return { id, session: await this.connection.attach(id) };
     };
     // A starting browser answers slowly, so all commands are sent at once.
     const [{ id, session }] = await Promise.all([
-      attach(first ?? this.ready.then(() => this.newWindow(options))),
+      attach(firstWindow ?? this.ready.then(() => this.newWindow(options))),
       this.ready,
     ]);
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
@@ -178,9 +178,9 @@ export class Desktop {
   }
 
   private claimFirstWindow(): Promise<string> | undefined {
-    const first = this.first;
-    this.first = undefined;
-    return first;
+    const id = this.firstWindow;
+    this.firstWindow = undefined;
+    return id;
   }
 
   /**

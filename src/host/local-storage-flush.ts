@@ -30,8 +30,8 @@ export class LocalStorageFlush {
   }
 
   async waitUntilWritten() {
-    for (const start = Date.now(); !this.isWritten() && Date.now() - start < WRITE_TIMEOUT_MS; )
-      await wait(10);
+    const deadline = Date.now() + WRITE_TIMEOUT_MS;
+    while (!this.isWritten() && Date.now() < deadline) await wait(10);
   }
 
   private isWritten(): boolean {

@@ -218,11 +218,12 @@ export class DesktopWindow extends FramePage {
    */
   async hangs(silenceMs: number, isNeeded = () => true): Promise<boolean> {
     const mayHang = () => this.isResponsive && isNeeded();
-    for (; mayHang(); await wait(silenceMs / 5, null, { ref: false })) {
+    while (mayHang()) {
       // An error is an answer too: the page has closed, which ends the loop.
       const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
       const silence = wait(silenceMs, 'silence', { ref: false });
       if ((await Promise.race([answer, silence])) === 'silence') return mayHang();
+      await wait(silenceMs / 5, null, { ref: false });
     }
     return false;
   }
@@ -286,14 +287,14 @@ export class DesktopWindow extends FramePage {
    * writer wants to close the window.
    */
   private decideOnLeaving() {
-    const ownFrame = (event: { frameId: string }) => event.frameId === this.id;
+    const isOwnFrame = (event: { frameId: string }) => event.frameId === this.id;
     this.session.on('Page.frameRequestedNavigation', (event) => {
-      if (ownFrame(event)) this.leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
+      if (isOwnFrame(event)) this.leaving = new URL(event.url).origin === ORIGIN ? 'allowed' : 'refused';
     });
     this.session.on('Page.frameStartedNavigating', (event) => {
       // A change of the address behind the "#" does not leave the page.
       const staysInDocument = ['sameDocument', 'historySameDocument'].includes(event.navigationType);
-      if (ownFrame(event) && !staysInDocument) this.leaving ??= 'refused';
+      if (isOwnFrame(event) && !staysInDocument) this.leaving ??= 'refused';
     });
     this.session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.id) return;
@@ -304,7 +305,7 @@ export class DesktopWindow extends FramePage {
       this.loadedAddress = frame.url + (frame.urlFragment ?? '');
     });
     this.session.on('Page.navigatedWithinDocument', (event) => {
-      if (ownFrame(event)) this.loadedAddress = event.url;
+      if (isOwnFrame(event)) this.loadedAddress = event.url;
     });
     this.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;

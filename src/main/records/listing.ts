@@ -54,8 +54,7 @@ function ordering(
   const field = sortable.find((name) => name === params.sort?.field) ?? sort.field;
   const column = getTableColumns(table)[field]!;
   const value = field === alphabetical ? byAlphabet(db, table, column) : column;
-  const other = sort.order === 'ASC' ? 'DESC' : 'ASC';
-  const order = params.sort?.order === other ? other : sort.order;
+  const order = ['ASC', 'DESC'].find((name) => name === params.sort?.order) ?? sort.order;
   // Rows with equal values are sorted by their creation, so that the order is always the same.
   return order === 'ASC' ? sql`${asc(value)}, rowid` : sql`${desc(value)}, rowid desc`;
 }

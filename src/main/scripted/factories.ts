@@ -33,7 +33,7 @@ export function createTestFactories(db: Database) {
       .returning()
       .get() as Table['$inferSelect'];
   }
-  let scenes = 0;
+  let sceneCount = 0;
 
   const seriesFactory = (fields: Fields<typeof seriesTable> = {}) =>
     insert(seriesTable, {
@@ -69,9 +69,9 @@ export function createTestFactories(db: Database) {
     insert(chaptersTable, { title: 'Untitled Factory Chapter', numerate: true, ...fields });
 
   const sceneFactory = (fields: Fields<typeof scenesTable> & { chapterId: string }) => {
-    scenes += 1;
-    const content = documentOf(`Factory scene content #${scenes}.`);
-    const summary = `A factory scene summary #${scenes}`;
+    sceneCount += 1;
+    const content = documentOf(`Factory scene content #${sceneCount}.`);
+    const summary = `A factory scene summary #${sceneCount}`;
     return insert(scenesTable, { content, summary, ...fields });
   };
 
@@ -90,11 +90,11 @@ export function createTestFactories(db: Database) {
     messages?: Fields<typeof promptMessagesTable>[];
   } = {}) => {
     const prompt = insert(promptsTable, { name: 'My Factory Prompt', ...fields });
-    const first = prompt.type === 'component' ? [] : [{ content: DEFAULT_SYSTEM_MESSAGE }];
+    const defaultMessages = prompt.type === 'component' ? [] : [{ content: DEFAULT_SYSTEM_MESSAGE }];
     inputs.forEach((input, position) => {
       promptInputFactory({ position, ...input, promptId: prompt.id });
     });
-    [...first, ...messages].forEach((message, position) => {
+    [...defaultMessages, ...messages].forEach((message, position) => {
       promptMessageFactory({ position, ...message, promptId: prompt.id });
     });
     return prompt;

@@ -1,5 +1,4 @@
 import { isNotNull } from 'drizzle-orm';
-import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { type DocumentNode, findNodes } from '#shared/documents/index';
 import { defaultAutoSummarySettings } from '#shared/records/preferences';
 import { defaultSpellcheckSettings } from '#shared/records/textcheck';
@@ -19,50 +18,29 @@ import { rewriteBeatPromptRefs, SAMPLE_SEED_DATA } from '../storage/seed';
 
 /** Inserts the sample novel of development builds, with new ids for its lore entries. */
 export function insertFixtureNovel(db: Database): void {
-  const novel = SAMPLE_SEED_DATA.novels.find(({ title }) => title === 'My New Novel');
-  if (!novel) return;
-  const insert = <Table extends SQLiteTable>(table: Table, rows: Table['$inferInsert'][]) => {
-    if (rows.length) db.insert(table).values(rows).run();
+  const { series, novels, acts, chapters, scenes, loreEntries } = SAMPLE_SEED_DATA;
+  const newIds = new Map(loreEntries.map(({ id }) => [id, generateUniqueString()]));
+  const preferences = {
+    rememberViewPosition: true,
+    outlineSidebarOpen: true,
+    autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
+    spellcheckSettings: JSON.stringify({ ...defaultSpellcheckSettings(), grammarCheckEnabled: true }),
   };
-  const rowsWithin = <Row, Parent extends { id: string }>(
-    rows: Row[],
-    parents: Parent[],
-    parentOf: (row: Row) => string | null | undefined,
-  ) => rows.filter((row) => parents.some(({ id }) => id === parentOf(row)));
+  const scenesWithNewIds = rewriteBeatPromptRefs(scenes, readPromptCopies(db)).map((scene) => ({
+    ...scene,
+    content: scene.content && remapFixtureLoreIds(scene.content, newIds),
+  }));
+  const entriesWithNewIds = loreEntries.map((entry) => ({ ...entry, id: newIds.get(entry.id) }));
 
-  insert(
-    seriesTable,
-    SAMPLE_SEED_DATA.series.filter(({ id }) => id === novel.seriesId),
-  );
-  insert(novelsTable, [novel]);
-  insert(novelPreferencesTable, [
-    {
-      novelId: novel.id,
-      rememberViewPosition: true,
-      outlineSidebarOpen: true,
-      autoSummarySettings: JSON.stringify(defaultAutoSummarySettings),
-      spellcheckSettings: JSON.stringify({ ...defaultSpellcheckSettings(), grammarCheckEnabled: true }),
-    },
-  ]);
-
-  const lore = rowsWithin(SAMPLE_SEED_DATA.loreEntries, [novel], (entry) => entry.novelId);
-  const newIds = new Map(lore.map(({ id }) => [id, generateUniqueString()]));
-  const acts = rowsWithin(SAMPLE_SEED_DATA.acts, [novel], (act) => act.novelId);
-  const chapters = rowsWithin(SAMPLE_SEED_DATA.chapters, acts, (chapter) => chapter.actId);
-  const scenes = rowsWithin(SAMPLE_SEED_DATA.scenes, chapters, (scene) => scene.chapterId);
-  insert(actsTable, acts);
-  insert(chaptersTable, chapters);
-  insert(
-    scenesTable,
-    rewriteBeatPromptRefs(scenes, readPromptCopies(db)).map((scene) => ({
-      ...scene,
-      content: scene.content && remapFixtureLoreIds(scene.content, newIds),
-    })),
-  );
-  insert(
-    loreEntriesTable,
-    lore.map((entry) => ({ ...entry, id: newIds.get(entry.id) })),
-  );
+  db.insert(seriesTable).values(series).run();
+  db.insert(novelsTable).values(novels).run();
+  db.insert(novelPreferencesTable)
+    .values(novels.map(({ id: novelId }) => ({ novelId, ...preferences })))
+    .run();
+  db.insert(actsTable).values(acts).run();
+  db.insert(chaptersTable).values(chapters).run();
+  db.insert(scenesTable).values(scenesWithNewIds).run();
+  db.insert(loreEntriesTable).values(entriesWithNewIds).run();
 }
 
 /** The ids of the writer's prompts, by the library prompt that they were copied from. */

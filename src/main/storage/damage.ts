@@ -44,9 +44,9 @@ interface Part {
 const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
 function partsOf(sqlite: Sqlite.Database, condition: string): Part[] {
-  const ofWriter = `sql IS NOT NULL AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'`;
+  const isOurs = `sql IS NOT NULL AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'`;
   return sqlite
-    .prepare(`SELECT name, sql FROM sqlite_schema WHERE ${ofWriter} AND ${condition}`)
+    .prepare(`SELECT name, sql FROM sqlite_schema WHERE ${isOurs} AND ${condition}`)
     .all() as Part[];
 }
 
@@ -111,17 +111,15 @@ function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string)
     write.run(values);
     last = rowId as number;
   };
-  if (
-    attempt(() => {
-      for (const row of source.prepare(`${rows} ORDER BY rowid`).raw().iterate()) take(row as unknown[]);
-    })
-  )
-    return;
+  const isComplete = attempt(() => {
+    for (const row of source.prepare(`${rows} ORDER BY rowid`).raw().iterate()) take(row as unknown[]);
+  });
+  if (isComplete) return;
   // A damaged page stops the reading in order. Rows after it are looked up one by one by their ids.
-  const one = source.prepare(`${rows} WHERE rowid = ?`).raw();
+  const byId = source.prepare(`${rows} WHERE rowid = ?`).raw();
   for (let rowId = last + 1; rowId - last < MAX_GAP; rowId += 1)
     attempt(() => {
-      const row = one.get(rowId) as unknown[] | undefined;
+      const row = byId.get(rowId) as unknown[] | undefined;
       if (row) take(row);
     });
 }

@@ -39,11 +39,11 @@ export async function initializeDatabase(setup: DatabaseSetup): Promise<Database
   const handles = openDatabase(path);
   try {
     const isNew = appliedVersion(handles.sqlite) === 0;
+    // An interrupted first run is repeated at the next start, since only a complete one gives the database a number.
     const isFirstRun = !isNumbered(handles.sqlite);
     log.info(`${isFirstRun ? 'First run' : 'Existing DB'} → ${path}`);
     migrate(handles.sqlite, setup.migrationsFolder, isFirstRun);
     const isFilled = await seedDatabase(handles.db, setup.seeds, { isNew, isFirstRun });
-    // Without a number, the next start repeats a seeding that was interrupted.
     if (isFirstRun && isFilled && !handles.sqlite.memory) renumberDatabase(handles.sqlite);
     backfillSceneRevisions(handles.db);
     return handles;

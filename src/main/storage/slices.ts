@@ -9,8 +9,8 @@ const SLICE_MS = 10;
 type Slice = () => void;
 
 /**
- * Lets the event loop handle other requests. One turn is not enough: it may come before the requests that have arrived
- * meanwhile.
+ * Lets the event loop handle other requests. A single pause takes two turns, because the first may come before the
+ * requests that have arrived meanwhile.
  */
 export async function yieldToEventLoop(): Promise<void> {
   await nextTurn();
@@ -28,7 +28,10 @@ export async function inSlices<Item>(
   while (!next.done) {
     around(() => {
       const end = performance.now() + SLICE_MS;
-      for (; !next.done && performance.now() < end; next = iterator.next()) work(next.value);
+      while (!next.done && performance.now() < end) {
+        work(next.value);
+        next = iterator.next();
+      }
     });
     await nextTurn();
   }

@@ -2,11 +2,11 @@
 export const LIBRARY_PROMPT_ID_PREFIX = 'prompt_lib_';
 
 /** Collects the library prompts that beats anywhere in a value refer to. */
-export function collectBeatPromptRefs(value: unknown, found: Set<string>): void {
+export function collectBeatPromptRefs(value: unknown, promptIds: Set<string>): void {
   const prompt = beatPrompt(value);
-  if (prompt?.startsWith(LIBRARY_PROMPT_ID_PREFIX)) found.add(prompt);
+  if (prompt?.startsWith(LIBRARY_PROMPT_ID_PREFIX)) promptIds.add(prompt);
   if (typeof value !== 'object' || value === null) return;
-  for (const inner of Object.values(value)) collectBeatPromptRefs(inner, found);
+  for (const inner of Object.values(value)) collectBeatPromptRefs(inner, promptIds);
 }
 
 /** Copies a value and replaces the prompts of its beats according to the map. */

@@ -65,7 +65,7 @@ const scenes: Rows<typeof tables.scenesTable> = SAMPLE_STORY.flatMap((texts, cha
     position: index + 1,
     includeInContext: true,
     chapterId: sampleId('5', chapter + 1),
-    pov: text.pov && { type: 'first_person', characterId: inspector },
+    pov: text.narrator && { type: 'first_person', characterId: SAMPLE_ENTRY_IDS[text.narrator] },
   })),
 );
 

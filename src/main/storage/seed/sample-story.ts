@@ -7,8 +7,8 @@ export interface SampleBeat {
 
 export interface SampleSceneText {
   summary: string;
-  /** 'second character' is a first-person narrator. Null is a point of view that the writer has removed. */
-  pov?: 'second character' | null;
+  /** The narrator, if the scene has one. Null is a point of view that the writer has removed. */
+  narrator?: 'inspector' | null;
   text: (string | SampleBeat)[];
 }
 
@@ -27,7 +27,7 @@ export const SAMPLE_STORY: SampleSceneText[][] = [
     {
       summary:
         'Ilse Maddox lands on Halden, where it has never rained. She has come to close the weather station. On her way from the pad to the door she counts the buckets. They are all standing the right way up.',
-      pov: 'second character',
+      narrator: 'inspector',
       text: [
         {
           number: 1,
@@ -44,7 +44,7 @@ export const SAMPLE_STORY: SampleSceneText[][] = [
     {
       summary:
         'Dario Quell shows the inspector around the station and answers everything that she asks. He is a bad liar and talks too much about pumps. She wants to see the rain gauge, and he says that the ladder is broken. When they come back the ladder is leaning against the wall, with its feet in mud.',
-      pov: null,
+      narrator: null,
       text: [
         'Dario had swept. He had swept the control room, the pump room and the stairs, and then, since the shuttle was late, he had swept the ground outside, which was a planet.',
         '“You keep it very clean,” said the inspector. She had a gray case, gray gloves and a way of looking at a room as though she were writing down its weight.',
@@ -84,7 +84,7 @@ export const SAMPLE_STORY: SampleSceneText[][] = [
     {
       summary:
         'At night Dario climbs up to the gauge and empties it. He remembers the eleven minutes when it rained, and how he stood outside in his socks. He has told no one, since the day it rains on Halden everything on it will belong to the company. Below him, in the guest room, the light is on.',
-      pov: null,
+      narrator: null,
       text: [
         {
           number: 4,
@@ -129,7 +129,7 @@ export const SAMPLE_STORY: SampleSceneText[][] = [
   [
     {
       summary: 'Ilse goes for a walk on her own and finds something growing under the north gutter.',
-      pov: 'second character',
+      narrator: 'inspector',
       text: [
         'I have closed thirty-one stations. You learn to walk around the back. Behind the pump house, where the gutter ended, there was a strip of ground as long as my arm, and it was green. Somebody had put a little fence around it, made out of forks.',
         'I looked at that fence for longer than I can account for in my report. Then I took out my handkerchief and covered it up, because the satellite comes over at noon.',
@@ -185,7 +185,7 @@ export const SAMPLE_STORY: SampleSceneText[][] = [
   [
     {
       summary: 'It begins to rain during the speech, and Ilse has to decide what an inspector has seen.',
-      pov: 'second character',
+      narrator: 'inspector',
       text: [
         'The first drop fell on the tall one’s speech. He looked at it. He looked at the sky, and at me, because I was the person with the form. Six hundred people had stopped breathing. I could hear the second drop, and the third.',
         '“Condensation,” I said. “From the ship. You’ll find that it happens at every landing.” I had never told a lie in the course of my work before. It was surprisingly like all the other sentences.',
@@ -193,7 +193,7 @@ export const SAMPLE_STORY: SampleSceneText[][] = [
     },
     {
       summary: 'When the ship has gone, Ilse climbs up to the gauge and writes the entry for the day.',
-      pov: 'second character',
+      narrator: 'inspector',
       text: [
         'They left in a hurry, because of the shoes. It rained all night. Nobody slept, and nobody said a word about it. They only stood out there with their faces up, and now and then somebody laughed.',
         'At seven I went up the ladder. There were forty-one millimeters in the glass, and I have never seen anything so clear. I poured it on the forks. Then I sat down in front of the book, sharpened my pencil, and drew a nought. I made it nice and round. I thought that I might be doing it for some time.',
