@@ -50,15 +50,8 @@ function findDeleted(tree: BranchTree, { id: messageId, branchId }: ChatMessage)
     const { parentBranchId, forkedFromMessageId } = tree.origin(id);
     return deletedBranchIds.has(parentBranchId ?? '') || deletedMessageIds.has(forkedFromMessageId ?? '');
   };
-  let remainingBranches = tree.branches.filter(({ id }) => !deletedBranchIds.has(id));
-  for (
-    let orphaned = remainingBranches.filter(isOrphaned);
-    orphaned.length > 0;
-    orphaned = remainingBranches.filter(isOrphaned)
-  ) {
-    for (const { id } of orphaned) deletedBranchIds.add(id);
-    remainingBranches = remainingBranches.filter(({ id }) => !deletedBranchIds.has(id));
-  }
+  // Every branch comes after its parent, so one pass also finds the branches of orphaned ones.
+  for (const branch of tree.branches) if (isOrphaned(branch)) deletedBranchIds.add(branch.id);
   return { deletedMessageIds, deletedBranchIds };
 }
 

@@ -16,7 +16,7 @@ type Fork = Omit<ChatBranchInput, 'conversationId'>;
 /** Creates branches and makes them the active ones. The page then sends the first message of the new branch. */
 export class ChatForks {
   /** The branch that was shown before each regeneration, to return to if no answer comes. */
-  private readonly shownBefore = new Map<string, string | null>();
+  private readonly branchesBefore = new Map<string, string | null>();
 
   constructor(
     private readonly db: Database,
@@ -62,7 +62,7 @@ export class ChatForks {
       parentBranchId: question.branchId,
       forkedFromMessageId: question.id,
     });
-    this.shownBefore.set(started.branch.id, shownBefore);
+    this.branchesBefore.set(started.branch.id, shownBefore);
     return ChatRegenerationPlan.parse({
       ...started,
       text: question.content,
@@ -86,12 +86,12 @@ export class ChatForks {
     const { conversationId, parentBranchId } = branch;
     // The writer may have gone to another branch, or deleted the previous one, while the model was asked.
     const isShown = conversationsModel.getOne(conversationId)?.activeBranchId === branchId;
-    const previous = branchesModel.getOne(this.shownBefore.get(branchId) ?? parentBranchId);
+    const previous = branchesModel.getOne(this.branchesBefore.get(branchId) ?? parentBranchId);
     this.db.transaction(() => {
       if (isShown) conversationsModel.setActiveBranch(conversationId, previous?.id ?? parentBranchId);
       branchesModel.deleteMany([branchId]);
     });
-    this.shownBefore.delete(branchId);
+    this.branchesBefore.delete(branchId);
     return true;
   }
 

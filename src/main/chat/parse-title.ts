@@ -98,11 +98,12 @@ function readQuoted(text: string): string | null {
   return phrases.sort((a, b) => b.score - a.score)[0]?.title ?? null;
 }
 
+/** A proposal weighs more than the usual length, a quotation more than a proposal. The position only decides a draw. */
 function scoreOf(title: string, textBefore: string, position: number): number {
   const wordCount = title.split(/\s+/).length;
-  const isTitleLong = wordCount >= 3 && wordCount <= 7;
+  const hasUsualLength = wordCount >= 3 && wordCount <= 7;
   return (
-    (isTitleLong ? 4 : 0) +
+    (hasUsualLength ? 4 : 0) +
     (PROPOSAL.test(textBefore) ? 6 : 0) -
     (QUOTATION.test(textBefore) ? 8 : 0) +
     position / 1e6

@@ -121,29 +121,30 @@ export class ChatReply {
 
   private recordCall({ id, name, state, status, call }: Extract<ToolChunk, { type: 'tool' }>): void {
     const hasFailed = state === 'error' || state === 'canceled';
-    const record: ToolCall = {
+    const invocation: ToolCall = {
       toolName: name,
       argsJson: call?.params ?? null,
       resultJson: call?.result ?? null,
       status: state,
       error: hasFailed ? (status ?? null) : null,
     };
-    const recordedCall = this.calls.get(id);
-    const invocationId = recordedCall?.invocationId ?? this.record(record);
-    if (recordedCall) this.stores.toolInvocationsModel.update(invocationId, record);
-    this.calls.set(id, { invocationId, isRunning: isRunning(record) });
-    this.logCall(record);
+    const earlierEvent = this.calls.get(id);
+    const invocationId = earlierEvent?.invocationId ?? this.createInvocation(invocation);
+    if (earlierEvent) this.stores.toolInvocationsModel.update(invocationId, invocation);
+    this.calls.set(id, { invocationId, isRunning: isRunning(invocation) });
+    this.logCall(invocation);
   }
 
   private recordAbortedCall({ name, params, reason }: Extract<ToolChunk, { type: 'tool_abort' }>): void {
     const cause: unknown = reason?.extra?.reason ?? reason ?? ABORTED;
     const error = typeof cause === 'string' ? cause : JSON.stringify(cause);
-    const record = { toolName: name, argsJson: params ?? null, resultJson: reason ?? null, error } as const;
-    this.record({ ...record, status: 'canceled' });
-    this.logCall({ ...record, status: 'canceled' });
+    const results = { argsJson: params ?? null, resultJson: reason ?? null, error };
+    const invocation: ToolCall = { toolName: name, ...results, status: 'canceled' };
+    this.createInvocation(invocation);
+    this.logCall(invocation);
   }
 
-  private record(call: ToolCall): string {
+  private createInvocation(call: ToolCall): string {
     const { id: messageId, branchId } = this.message;
     return this.stores.toolInvocationsModel.create({ ...call, messageId, branchId }).id;
   }

@@ -127,8 +127,8 @@ export function rewriteKnownText(
   // Hidden sections are unknown to the model. Both versions get the present ones, so that the merge sees no change there.
   const known = base ? keepHiddenSections(present, stripAiHiddenSections(base) as EditorDocument)! : present;
   // If the model would still read the same text, there is nothing to merge.
-  const isPresent = typeof newText === 'string' ? read(known) === read(present) : same(known, present);
-  if (isPresent) {
+  const isUpToDate = typeof newText === 'string' ? read(known) === read(present) : same(known, present);
+  if (isUpToDate) {
     const changed = rewrite(present);
     if (id) call.changedTexts.remember(id, changed);
     return changed;

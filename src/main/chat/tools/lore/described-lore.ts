@@ -50,8 +50,8 @@ function describeValue(
   if (type === 'dropdown') return selectOptions.find(({ id }) => id === select?.values?.[0])?.label ?? null;
   if (type === 'line') return richTextToPlainText(textarea?.contents);
   if (type === 'text') return richTextToMarkdown(textarea?.contents);
-  const named = entries.filter(({ id }) => reference?.entryIds?.includes(id));
-  return named.map(({ name }) => name).join(', ') || null;
+  const referenced = entries.filter(({ id }) => reference?.entryIds?.includes(id));
+  return referenced.map(({ name }) => name).join(', ') || null;
 }
 
 /** Reads an entry again after a call has changed it. */

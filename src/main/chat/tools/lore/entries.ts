@@ -208,8 +208,9 @@ export const setLoreEntryDetails = editingTool({
     confirm: z.boolean().optional(),
   }),
   run({ entryId, details, clear = [], confirm }, call) {
-    const named = clear.map((name) => ({ fieldId: name, fieldName: name }));
-    changeLoreEntry(call, { id: entryId, details: { set: details, clear: named } }, confirm);
+    // Each text is the id or the name of a detail.
+    const cleared = clear.map((text) => ({ fieldId: text, fieldName: text }));
+    changeLoreEntry(call, { id: entryId, details: { set: details, clear: cleared } }, confirm);
     return { loreEntry: readLoreEntry(call, entryId, missingAfterUpdate) };
   },
 });

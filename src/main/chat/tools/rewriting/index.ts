@@ -71,8 +71,10 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
     );
     const sourcesOf = (newPart: Part, oldPart?: StoredPart) => {
       const own = isVersion(oldPart, newPart) ? oldPart : undefined;
-      const mayHaveMoved = (one: StoredPart) => !own || unmatched.includes(one);
-      return run.before.filter((one) => one === own || (mayHaveMoved(one) && isContained(one, newPart)));
+      const possiblyMoved = own ? unmatched : run.before;
+      return run.before.filter(
+        (one) => one === own || (possiblyMoved.includes(one) && isContained(one, newPart)),
+      );
     };
     for (const [oldPart, newPart] of changes) {
       const block: DocumentNode = oldPart?.block ?? { type: 'paragraph' };

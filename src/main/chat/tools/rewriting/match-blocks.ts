@@ -54,8 +54,8 @@ export function matchBlocks<Before extends WithVocabulary, After extends WithVoc
       );
     [i, j] = [toBefore, toAfter];
   };
-  for (const [one, other] of findSimilar(before, after)) {
-    matchUntil(one, other);
+  for (const [similarBefore, similarAfter] of findSimilar(before, after)) {
+    matchUntil(similarBefore, similarAfter);
     pairs.push([before[i++], after[j++]]);
   }
   matchUntil(before.length, after.length);
@@ -80,10 +80,11 @@ function similaritiesOf(before: WithVocabulary[], after: WithVocabulary[]): numb
 function findSimilar(before: WithVocabulary[], after: WithVocabulary[]): [number, number][] {
   if (before.length * after.length > MAX_COMPARISONS) return [];
   const similarities = similaritiesOf(before, after);
+  /** The most that the blocks from these two on can share. */
   const best = Array.from({ length: before.length + 1 }, () => new Float64Array(after.length + 1));
   const paired = (i: number, j: number) => {
     const own = similarities[i]![j]!;
-    return own < MIN_SIMILARITY ? -1 : own + best[i + 1]![j + 1]!;
+    return own < MIN_SIMILARITY ? Number.NEGATIVE_INFINITY : own + best[i + 1]![j + 1]!;
   };
   for (let i = before.length - 1; i >= 0; i -= 1)
     for (let j = after.length - 1; j >= 0; j -= 1)
