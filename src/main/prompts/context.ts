@@ -31,7 +31,7 @@ export interface PromptContext {
 }
 
 /** A text that a model may rewrite, as it is stored. */
-type Place = Pick<PromptContext, 'novelId' | 'scene'> & { text: unknown };
+type RewritableText = Pick<PromptContext, 'novelId' | 'scene'> & { text: unknown };
 type FieldRewrite = Extract<TextEnhancementRequest, { targetType: 'loreEntry' }>;
 
 const emptyContext = { message: '', textBefore: '', isStartOfText: true };
@@ -113,7 +113,7 @@ export class ContextDataLoader {
     };
   }
 
-  private findText(request: TextEnhancementRequest): Place & { about?: TemplateRecord } {
+  private findText(request: TextEnhancementRequest): RewritableText & { about?: TemplateRecord } {
     switch (request.targetType) {
       case 'scene': {
         const { novelId, content } = this.findScene(request.sceneId);
@@ -132,7 +132,7 @@ export class ContextDataLoader {
     return { novelId: found.act.novelId, content: found.scene.content };
   }
 
-  private findNote(id: string): Place {
+  private findNote(id: string): RewritableText {
     const note = this.db
       .select()
       .from(notesTable)
@@ -143,7 +143,7 @@ export class ContextDataLoader {
     return { novelId: note.novelId, scene: { id, subtitle: note.name, prose }, text: note.content };
   }
 
-  private findField(request: FieldRewrite): Place & { about: TemplateRecord } {
+  private findField(request: FieldRewrite): RewritableText & { about: TemplateRecord } {
     const { loreEntryId, fieldId, fieldKind } = request;
     const entry = this.findEntry(loreEntryId);
     const novelId = entry.novelId ?? this.findNovelOfSeries(entry.seriesId, request.novelId);

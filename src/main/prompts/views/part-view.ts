@@ -40,11 +40,10 @@ export abstract class PartView<Part extends StoryPart> {
   }
 
   protected neighbour(step: 1 | -1, fits: (part: Part) => boolean = () => true): Part | undefined {
-    const { siblings } = this;
-    let at = siblings.indexOf(this.part);
-    if (at < 0) return undefined;
-    do at += step;
-    while (siblings[at] && !fits(siblings[at]!));
-    return siblings[at];
+    const index = this.siblings.indexOf(this.part);
+    if (index < 0) return undefined;
+    return step === 1
+      ? this.siblings.slice(index + 1).find(fits)
+      : this.siblings.slice(0, index).findLast(fits);
   }
 }

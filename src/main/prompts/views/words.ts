@@ -65,6 +65,7 @@ function findScene(text: string): { title: string; text: string } | undefined {
  * kept.
  */
 function take(text: string, count: number, end: End): string {
+  // A word with its space seldom has more than 16 characters. If the part is too short, twice as much is read.
   for (let length = count * 16; ; length *= 2) {
     const part = end === 'first' ? text.slice(0, length) : text.slice(-length);
     const words = part.match(/\S+\s*/g) ?? [];

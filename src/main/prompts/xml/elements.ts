@@ -53,8 +53,7 @@ export function xmlAttribute(name: string, value: unknown): string {
 /** The attributes of the element at the start of a text, by their lower-case names. */
 export function parseElementAttributes(text: string, tag: string): Map<string, string> | undefined {
   const element = text.trimStart();
-  const openingTag = element.slice(0, tag.length + 2);
-  if (openingTag.slice(0, -1).toLowerCase() !== `<${tag.toLowerCase()}` || /\w$/.test(openingTag)) return;
+  if (!new RegExp(`^<${tag}\\b`, 'i').test(element)) return;
   const end = element.indexOf('>');
   if (end < 0) return;
   const pairs = element

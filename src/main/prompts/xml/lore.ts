@@ -34,18 +34,8 @@ interface LoreOptions {
   allowHidden?: boolean;
 }
 
-function filterLoreByVisibility<Entry extends LoreForPrompt>(
-  entries: readonly Entry[],
-  { allowHidden = false }: LoreOptions = {},
-): Entry[] {
-  return entries.filter((entry) => !isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined));
-}
-
 /** Removes duplicates, and converts stored details to `fields`. */
-function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
-  entries: readonly Entry[],
-  options: LoreOptions = {},
-): Omit<Entry, 'loreEntriesToLoreFields'>[] {
+function loadLoreEntriesWithFields(entries: readonly LoreForPrompt[]): LoreForPrompt[] {
   const loaded = new Map<string, LoreForPrompt>();
   for (const entry of entries) {
     if (loaded.has(entry.id)) continue;
@@ -56,7 +46,7 @@ function loadLoreEntriesWithFields<Entry extends LoreForPrompt>(
     };
     loaded.set(entry.id, { ...own, ...(Object.keys(details).length && { fields: details }) });
   }
-  return filterLoreByVisibility([...loaded.values()], options) as Entry[];
+  return [...loaded.values()];
 }
 
 const read = (content: unknown) => (typeof content === 'string' ? (parseJson(content) ?? content) : content);
@@ -65,9 +55,11 @@ const read = (content: unknown) => (typeof content === 'string' ? (parseJson(con
 export function formatLoreEntriesXml(
   entries: readonly LoreForPrompt[],
   details: readonly LoreDetail[],
-  options: LoreOptions = {},
+  { allowHidden = false }: LoreOptions = {},
 ): string[] {
-  const visible = filterLoreByVisibility(entries, options);
+  const visible = entries.filter(
+    (entry) => !isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined),
+  );
   const names = new Map(visible.map(({ id, name }) => [id, name]));
   const known = details
     // Only the callers know whether the prompt is NSFW, and have left out such details if not. Here it counts as one.
@@ -136,6 +128,6 @@ export function formatLoreAsXml(
   details: readonly LoreDetail[],
   options: LoreOptions = {},
 ): string {
-  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries, options), details, options);
+  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries), details, options);
   return elements.length ? nestXmlElements('lore', elements) : '';
 }

@@ -13,13 +13,17 @@ export function isWellFormedXml(value: unknown): boolean {
   const text = value.trim();
   if (!text.startsWith('<')) return false;
   const open: string[] = [];
-  for (let at = 0; at >= 0; at = text.indexOf('<', at)) {
-    const skipped = SKIPPED.find(([start]) => text.startsWith(start, at));
-    const end = skipped ? text.indexOf(skipped[1], at + skipped[0].length) : endOfTag(text, at + 1);
+  let tagStart = 0;
+  while (tagStart >= 0) {
+    const skipped = SKIPPED.find(([start]) => text.startsWith(start, tagStart));
+    const end = skipped
+      ? text.indexOf(skipped[1], tagStart + skipped[0].length)
+      : endOfTag(text, tagStart + 1);
     if (end < 0) return false;
     // A declaration such as `<!DOCTYPE html>` opens no element.
-    if (!skipped && text[at + 1] !== '!' && !followTag(text.slice(at + 1, end).trim(), open)) return false;
-    at = end + (skipped?.[1].length ?? 1);
+    const isElement = !skipped && text[tagStart + 1] !== '!';
+    if (isElement && !followTag(text.slice(tagStart + 1, end).trim(), open)) return false;
+    tagStart = text.indexOf('<', end + (skipped?.[1].length ?? 1));
   }
   return !open.length;
 }
