@@ -43,8 +43,7 @@ export function toAvailabilityMap(availability: Availability): ByModel<boolean> 
   );
 }
 
-const providerNameOf = ({ providerKey }: ProviderConnection) =>
-  providerDefinitions[providerKey]?.displayName ?? providerKey;
+const providerNameOf = ({ providerKey }: ProviderConnection) => providerDefinitions[providerKey].displayName;
 
 interface Connected {
   connections: ProviderConnection[];
@@ -57,15 +56,13 @@ export function buildModelOptions({ connections, availabilityMap, overrideMap = 
   const enabledConnections = connections.filter(({ enabled }) => enabled);
   const options = new Map<string, ModelOption>();
   for (const connection of enabledConnections) {
-    const cached = connection.modelsCache?.chat ?? [];
     const defaultId = defaultModelOf(connection);
     const isOffered = ({ id }: ProviderModel) =>
       id === defaultId || availabilityMap[modelOptionKey({ connectionId: connection.id, modelId: id })];
-    const offeredModels = cached.filter(isOffered);
-    const isDefaultMissing = defaultId && !offeredModels.some(({ id }) => id.trim() === defaultId);
-    for (const model of isDefaultMissing
-      ? [...offeredModels, { id: defaultId, name: defaultId }]
-      : offeredModels) {
+    const offeredModels: ProviderModel[] = (connection.modelsCache?.chat ?? []).filter(isOffered);
+    if (defaultId && !offeredModels.some(({ id }) => id.trim() === defaultId))
+      offeredModels.push({ id: defaultId, name: defaultId });
+    for (const model of offeredModels) {
       const option = toOption(connection, model, overrideMap);
       // Listed ids may have blanks around them, so two of them can name one model.
       if (option.modelId && !options.has(option.key)) options.set(option.key, option);
@@ -88,7 +85,6 @@ function toOption(
     userOverrides: overrides[key],
   });
   const providerName = providerNameOf(connection);
-  const providerStatus = connection.lastStatus ?? 'disconnected';
   return {
     key,
     modelId,
@@ -96,8 +92,8 @@ function toOption(
     providerName,
     connectionName: connection.name || providerName,
     connectionId: connection.id,
-    providerStatus,
-    providerHasError: providerStatus === 'error',
+    providerStatus: connection.lastStatus,
+    providerHasError: connection.lastStatus === 'error',
     traits,
     reasoningControl: resolveReasoningOptions({ capabilities, traits }),
   };

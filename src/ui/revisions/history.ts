@@ -13,6 +13,7 @@ export function useRevisionHistory(novelId: string, wantedIds: readonly string[]
     queryFn: async ({ pageParam: before }) =>
       (await bridge.novelRevisions.getHistory(novelId, { before })).data,
     getNextPageParam([newest]) {
+      // The oldest entry does not tell where the page ends, because each page also has all older revisions with a name.
       const before = (newest?.number ?? 0) - REVISIONS_PER_PAGE + 1;
       return before > 1 ? before : undefined;
     },

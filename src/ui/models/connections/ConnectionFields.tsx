@@ -35,23 +35,23 @@ export function ConnectionFields({ connection, isNew, form, onChange, onSetting 
       </LabeledField>
       {providerConnectionFields[connection.providerKey]
         .filter(({ hidden }) => !hidden)
-        .map((row) => (
+        .map((field) => (
           <LabeledField
-            key={row.key}
-            source={`connection-${row.key}`}
-            staticLabel={translate(row.label) + (row.required ? ' *' : '')}
-            helperDescription={row.helperText && translate(row.helperText)}
-            sx={row.key === 'host' || row.key === 'port' ? undefined : wide}
+            key={field.key}
+            source={`connection-${field.key}`}
+            staticLabel={translate(field.label) + (field.required ? ' *' : '')}
+            helperDescription={field.helperText && translate(field.helperText)}
+            sx={field.key === 'host' || field.key === 'port' ? undefined : wide}
           >
             <Field
-              row={row}
+              field={field}
               connection={connection}
-              value={form.values[row.key]}
-              onChange={(value) => setValues({ [row.key]: value })}
+              value={form.values[field.key]}
+              onChange={(value) => setValues({ [field.key]: value })}
               onLeave={() => {
                 // The writer may have pasted an address with a port.
                 const { host, port } = splitHost(form.values.host ?? '');
-                if (row.key === 'host' && port) setValues({ host, port });
+                if (field.key === 'host' && port) setValues({ host, port });
               }}
             />
           </LabeledField>
@@ -69,7 +69,7 @@ const fields = {
 const wide = { gridColumn: '1 / -1' };
 
 interface FieldProps {
-  row: ProviderConnectionField;
+  field: ProviderConnectionField;
   connection: ProviderConnection;
   value: string | undefined;
   onChange: (value: string) => void;
@@ -77,14 +77,14 @@ interface FieldProps {
 }
 
 function Field(props: FieldProps) {
-  if (props.row.type === 'select') return <Choice {...props} />;
+  if (props.field.type === 'select') return <Choice {...props} />;
   return <Text {...props} />;
 }
 
-function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
+function Text({ field, connection, value, onChange, onLeave }: FieldProps) {
   const translate = useTexts();
   const text = useTextWithDefault(value ?? '', onChange);
-  const isStored = row.type === 'password' && connection.hasApiKey && value === undefined;
+  const isStored = field.type === 'password' && connection.hasApiKey && value === undefined;
   return (
     <TextField
       {...text}
@@ -92,13 +92,13 @@ function Text({ row, connection, value, onChange, onLeave }: FieldProps) {
         text.onBlur();
         onLeave();
       }}
-      id={`connection-${row.key}`}
+      id={`connection-${field.key}`}
       size="small"
-      type={row.type}
-      autoComplete={row.type === 'password' ? 'new-password' : 'off'}
-      placeholder={isStored ? '••••••••••••' : row.hint ? translate(row.hint) : row.placeholder}
+      type={field.type}
+      autoComplete={field.type === 'password' ? 'new-password' : 'off'}
+      placeholder={isStored ? '••••••••••••' : field.hint ? translate(field.hint) : field.placeholder}
       slotProps={{
-        htmlInput: { 'aria-required': row.required },
+        htmlInput: { 'aria-required': field.required },
         input: { endAdornment: isStored && <RemoveKey onClick={() => onChange('')} /> },
       }}
     />
@@ -118,20 +118,20 @@ function RemoveKey({ onClick }: { onClick: () => void }) {
   );
 }
 
-function Choice({ row, connection, value = '', onChange }: FieldProps) {
+function Choice({ field, connection, value = '', onChange }: FieldProps) {
   const translate = useTexts();
-  const options = choosesModel(row)
-    ? modelSelectOptions(translate, row, connection, value)
-    : (row.options ?? []).map((option) => ({ ...option, label: translate(option.label) }));
+  const options = choosesModel(field)
+    ? modelSelectOptions(translate, field, connection, value)
+    : (field.options ?? []).map((option) => ({ ...option, label: translate(option.label) }));
   return (
     <TextField
       select
-      id={`connection-${row.key}`}
+      id={`connection-${field.key}`}
       size="small"
       value={value}
       disabled={options.length === 0}
       onChange={({ target }) => onChange(target.value)}
-      slotProps={{ select: { native: true }, htmlInput: { 'aria-label': translate(row.label) } }}
+      slotProps={{ select: { native: true }, htmlInput: { 'aria-label': translate(field.label) } }}
     >
       {options.map((option) => (
         <option key={option.value} value={option.value}>

@@ -17,7 +17,7 @@ const connectionFields = ['host', 'port', 'url'] as const;
 export function connectionToForm(connection: ProviderConnection): ConnectionForm {
   const { providerKey, name, enabled, enableStreaming, moderated, settings } = connection;
   const known: Record<string, string | null | undefined> = {
-    ...providerDefinitions[providerKey]?.defaultSettings,
+    ...providerDefinitions[providerKey].defaultSettings,
     ...settings,
     ...Object.fromEntries(
       connectionFields.flatMap((key) => (connection[key] ? [[key, connection[key]]] : [])),
@@ -25,7 +25,6 @@ export function connectionToForm(connection: ProviderConnection): ConnectionForm
   };
   // A new connection has only the default endpoint, without host and port.
   const address = !known.host && !known.port ? splitEndpoint(known.endpoint) : {};
-  const rows = providerConnectionFields[providerKey] ?? [];
   const shownValue = ({ key, type }: ProviderConnectionField) =>
     type === 'password' ? undefined : ({ ...known, ...address }[key] ?? '');
   return {
@@ -33,7 +32,9 @@ export function connectionToForm(connection: ProviderConnection): ConnectionForm
     enabled,
     enableStreaming,
     moderated,
-    values: Object.fromEntries(rows.map((row) => [row.key, shownValue(row)])),
+    values: Object.fromEntries(
+      providerConnectionFields[providerKey].map((field) => [field.key, shownValue(field)]),
+    ),
   };
 }
 
@@ -112,6 +113,6 @@ export const hasValidAddress = ({ providerKey }: ProviderConnection, form: Conne
 export function mayChangeServer(connection: ProviderConnection, form: ConnectionForm): boolean {
   const stored = connectionToForm(connection).values;
   return providerConnectionFields[connection.providerKey].some(
-    (row) => !choosesModel(row) && stored[row.key] !== form.values[row.key],
+    (field) => !choosesModel(field) && stored[field.key] !== form.values[field.key],
   );
 }

@@ -1,5 +1,5 @@
 import type { ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
-import type { ByModel } from '../model-options';
+import { type ByModel, modelOptionKey } from '../model-options';
 
 /** A row in the list of a connection's models. */
 export interface ProviderModelRow extends Partial<Omit<ProviderModel, 'id' | 'name'>> {
@@ -21,7 +21,7 @@ export function buildProviderModelRows(
   { id: connectionId, modelsCache }: Pick<ProviderConnection, 'id' | 'modelsCache'>,
   { availabilityMap, overrideMap }: Decisions,
 ): ProviderModelRow[] {
-  const prefix = `${connectionId}:`;
+  const prefix = modelOptionKey({ connectionId, modelId: '' });
   const rowOf = (modelId: string) => ({
     modelId,
     displayName: modelId,

@@ -11,7 +11,7 @@ type Translate = (key: string, values?: object) => string;
 export function connectionDisplayName(translate: Translate, connection?: ProviderConnection): string {
   if (!connection) return translate('prompts.modelEditor.unknownProvider');
   const { name, providerKey } = connection;
-  return name.trim() || providerDefinitions[providerKey]?.displayName || providerKey;
+  return name.trim() || providerDefinitions[providerKey].displayName;
 }
 
 export const missingModelLabel = (translate: Translate, modelId: string) =>
