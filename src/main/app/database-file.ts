@@ -29,11 +29,11 @@ export function refuseInvalidFile(dataFolder: string) {
       `${path} held your novels and is empty now. Put a copy in its place, or remove the file to begin anew.`,
     );
   }
-  const mark = Buffer.alloc(SQLITE_HEADER.length);
+  const header = Buffer.alloc(SQLITE_HEADER.length);
   const file = openSync(path, 'r');
-  readSync(file, mark);
+  readSync(file, header);
   closeSync(file);
-  if (mark.toString('latin1') !== SQLITE_HEADER) throw new Error(`This file is no database: ${path}`);
+  if (header.toString('latin1') !== SQLITE_HEADER) throw new Error(`This file is no database: ${path}`);
 }
 
 /** The path of a marker file that exists while the program is closed. It contains the stamp of the database file. */
@@ -51,10 +51,10 @@ export function writeClosedMarker(dataFolder: string) {
 
 /** Removes the marker. Returns whether it was there and the database has not changed since. */
 function removeClosedMarker(dataFolder: string): boolean {
-  const mark = closedMarkerPath(dataFolder);
-  if (!existsSync(mark)) return false;
-  const stamp = readFileSync(mark, 'utf8');
-  rmSync(mark);
+  const path = closedMarkerPath(dataFolder);
+  if (!existsSync(path)) return false;
+  const stamp = readFileSync(path, 'utf8');
+  rmSync(path);
   return stamp === fileStamp(dataFolder);
 }
 

@@ -37,15 +37,15 @@ export class StoryChangeEvents {
 
   private recheck(changes: RecordChange[]) {
     const { spellcheck, rechecks } = this.listeners;
-    const of = (kind: RecordChange['record']) => changes.filter(({ record }) => record === kind);
-    const entries = of('lore_entry');
+    const changesOf = (kind: RecordChange['record']) => changes.filter(({ record }) => record === kind);
+    const entries = changesOf('lore_entry');
     // The cache is emptied for all novels, because the entry may have belonged to another one before.
     if (entries.length) spellcheck.invalidateLoreWordsCache();
-    const scenes = of('scene').filter(({ action }) => action !== 'moved' && action !== 'reordered');
+    const scenes = changesOf('scene').filter(({ action }) => action !== 'moved' && action !== 'reordered');
     const sceneIds = new Set(scenes.map(({ id }) => id));
     const areMany = sceneIds.size >= MANY_SCENES;
     if (!areMany) for (const id of sceneIds) void rechecks.refreshSceneTextChecks(id);
-    const ofNovels = [...entries, ...of('check_settings'), ...(areMany ? scenes : [])];
+    const ofNovels = [...entries, ...changesOf('check_settings'), ...(areMany ? scenes : [])];
     for (const novelId of new Set(ofNovels.map((change) => change.novelId)))
       void rechecks.refreshNovelTextChecks(novelId);
   }
@@ -97,7 +97,7 @@ type Action = (typeof actionsByImportance)[number];
 function summarize(changes: RecordChange[]): { action: Action | 'batch'; ids: string[] } {
   const actions = new Map<string, Action>();
   for (const { id, action } of changes) {
-    const next = actionsByImportance.find((weight) => weight === action) ?? 'updated';
+    const next = actionsByImportance.find((known) => known === action) ?? 'updated';
     if (actionsByImportance.indexOf(next) >= actionsByImportance.indexOf(actions.get(id) ?? 'reordered'))
       actions.set(id, next);
   }

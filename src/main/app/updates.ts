@@ -49,13 +49,12 @@ export class Updates {
 
   /** Changes the status. An error or progress is cleared when another phase begins. */
   setUpdateStatus(patch: Partial<UpdateStatus>) {
-    const { phase = this.status.phase } = patch;
-    const isPhaseNamed = patch.phase !== undefined;
+    const leaves = (phase: UpdateStatus['phase']) => patch.phase !== undefined && patch.phase !== phase;
     this.status = {
       ...this.status,
       ...patch,
-      error: patch.error ?? (isPhaseNamed && phase !== 'error' ? null : this.status.error),
-      progress: patch.progress ?? (isPhaseNamed && phase !== 'downloading' ? null : this.status.progress),
+      error: patch.error ?? (leaves('error') ? null : this.status.error),
+      progress: patch.progress ?? (leaves('downloading') ? null : this.status.progress),
     };
     this.options.broadcast(channels.updates.onStatus, this.status);
   }

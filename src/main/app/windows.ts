@@ -18,10 +18,7 @@ interface WindowsOptions {
   onAllClosed: () => void;
 }
 
-/**
- * The time after which a page without any response counts as hanging, in milliseconds. Shorter when the writer closes
- * it.
- */
+/** The time after which a page that does not respond counts as hanging. It is shorter when the writer closes the page. */
 const HANG_TIMEOUT_MS = 60_000;
 const HANG_TIMEOUT_ON_CLOSE_MS = 15_000;
 
@@ -36,7 +33,8 @@ const log = logger.child('MAIN');
 /** The program's windows. It closes them when their pages have saved, and reopens pages that crash or hang. */
 export class ProgramWindows {
   private mainOpening: Promise<DesktopWindow> | undefined;
-  private reopened: number[] = [];
+  /** The times at which crashed pages were last reopened. */
+  private reopenings: number[] = [];
   readonly closing: WindowCloseCoordinator;
   readonly broadcast: Broadcast;
   main: DesktopWindow | undefined;
@@ -145,17 +143,19 @@ export class ProgramWindows {
 
   /** Kills pages that hang, because they can be neither used nor closed. They are reopened like crashed ones. */
   private async killHangingPages(window: DesktopWindow) {
-    for (; window.isOpen; await wait(HANG_TIMEOUT_MS, null, { ref: false }))
+    while (window.isOpen) {
       if (await window.hangs(HANG_TIMEOUT_MS)) await window.kill();
+      await wait(HANG_TIMEOUT_MS, null, { ref: false });
+    }
   }
 
   /** Reopens a crashed page. If that happens too often, it shows a page that says so, unless that has crashed too. */
   private reopen(window: DesktopWindow) {
     const now = Date.now();
-    this.reopened = this.reopened.filter((at) => at > now - REOPENING_PERIOD_MS);
-    const crashesRepeatedly = this.reopened.length >= MAX_REOPENINGS;
+    this.reopenings = this.reopenings.filter((time) => time > now - REOPENING_PERIOD_MS);
+    const crashesRepeatedly = this.reopenings.length >= MAX_REOPENINGS;
     if (crashesRepeatedly && window.route.startsWith(CRASHED_ROUTE)) return;
-    this.reopened.push(now);
+    this.reopenings.push(now);
     const reopening = crashesRepeatedly
       ? window.go(`${CRASHED_ROUTE}?page=${encodeURIComponent(window.route)}`)
       : window.reload();

@@ -128,7 +128,7 @@ export class FloaterOverlay {
   }
 
   private replacePinnedSources(sourceIds: string[]) {
-    this.pinnedSources = distinctTexts(sourceIds);
+    this.pinnedSources = sourceIds;
     this.windows.broadcast(events.onPinnedSources, { sourceIds: this.pinnedSources });
   }
 

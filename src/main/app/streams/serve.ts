@@ -53,16 +53,17 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
 
   router.onMessage(served.abort, (message, page) => {
     const id = idOf(message);
-    const run = running.get(id);
+    const aborted = running.get(id);
     // The page may already be listening to its next run with the same id, so this one must send nothing more.
-    if (stream.id !== 'call' && run?.page === page) run.stopSending();
-    run?.controller.abort();
+    if (stream.id !== 'call' && aborted?.page === page) aborted.stopSending();
+    aborted?.controller.abort();
     served.onAbort?.(id);
   });
   router.onMessage(stream, (message: { payload: Request; callId: string }, page) => {
     const id = idOf(message);
     // Two runs with the same id would use the same channels.
-    if (running.get(id)?.page === page) running.get(id)!.stopSending();
+    const previous = running.get(id);
+    if (previous?.page === page) previous.stopSending();
 
     const controller = new AbortController();
     const stopWatching = watchReaders({
