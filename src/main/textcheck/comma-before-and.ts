@@ -24,20 +24,22 @@ interface CheckedText {
 /** Finds two main clauses that "and" joins without a comma, as in "She laughed and he left." */
 export function findCommaBeforeAndFindings(
   { locale, rawText, checkedText, annotation, disabledRules }: CheckedText,
-  found: readonly GrammarFinding[] = [],
+  earlierFindings: readonly GrammarFinding[] = [],
 ): GrammarFinding[] {
   if (!isEnglishLocale(locale) || disabledRules?.includes(RULE)) return [];
   const findings: GrammarFinding[] = [];
   for (const { index, groups } of checkedText.matchAll(clauseJoint)) {
     const { first, gap, subject, next } = groups as Record<'first' | 'gap' | 'subject' | 'next', string>;
     const before = checkedText.slice(0, index);
-    if (gap !== ' ' || cannotBeVerb.test(next)) continue;
+    // The replacement contains one space, and must not change other ones.
+    if (gap !== ' ') continue;
+    if (cannotBeVerb.test(next)) continue;
     // A repeated word, as in "He ran and ran and she followed."
     if (before.endsWith(` ${first} and `)) continue;
     if (isCompoundSubject(before, first, subject)) continue;
     const end = index + `${first} and`.length;
     const { fromPos, toPos } = annotation?.mapSpan(index, end) ?? { fromPos: index, toPos: end };
-    const isKnown = found.some(
+    const isKnown = earlierFindings.some(
       ({ ruleId, start, end }) => ruleId === RULE && start === fromPos && end === toPos,
     );
     if (isKnown) continue;
@@ -82,8 +84,7 @@ function isCompoundSubject(before: string, first: string, subject: string): bool
     .at(-1)!;
   const words = clause.trim().split(/ +/).filter(Boolean);
   // A noun with its article begins the subject when it begins the clause, as in "When my old mother and I arrived".
-  const article = words.slice(-3).findLastIndex((word) => determiner.test(word));
+  const article = words.findLastIndex((word, index) => index >= words.length - 3 && determiner.test(word));
   if (article === -1 || [...words.slice(-2), first].some(isVerb)) return false;
-  const wordBefore = words.slice(0, Math.max(0, words.length - 3) + article).at(-1);
-  return wordBefore === undefined || clauseOpener.test(wordBefore);
+  return article === 0 || clauseOpener.test(words[article - 1]!);
 }

@@ -170,7 +170,8 @@ export class TextCheckWorkerPool {
       ({ request }) => request.type !== 'resetCaches' || request.targetIndex === index,
     );
     const reset = open.findIndex(({ request }) => request.type === 'resetCaches');
-    const beforeReset = reset === -1 ? open : open.slice(0, Math.max(1, reset));
+    if (reset === 0) return open[0];
+    const beforeReset = reset === -1 ? open : open.slice(0, reset);
     return beforeReset.find(({ urgent }) => urgent) ?? beforeReset[0];
   }
 

@@ -110,12 +110,12 @@ export class SpellcheckService {
   recheckScene(sceneId: string): Promise<SceneTextCheckResult> {
     const earlier = this.running.get(sceneId);
     if (earlier?.waiting) return earlier.result;
-    const computation = this.start(sceneId, earlier?.result);
-    computation.result.catch((error) => {
+    const { result } = this.start(sceneId, earlier?.result);
+    result.catch((error) => {
       if (isTextCheckRunCancelledError(error)) return;
       log.warn('Failed to recompute scene text checks', { sceneId, error });
     });
-    return computation.result;
+    return result;
   }
 
   /**
@@ -255,36 +255,33 @@ export class SpellcheckService {
   }
 
   private startInBackground(sceneId: string, hasOlderResult: boolean): RunningCheck {
-    const computation = this.start(sceneId);
-    computation.result.then(
+    const check = this.start(sceneId);
+    check.result.then(
       (result) => hasOlderResult && this.collaborators.onAsyncSceneRefresh?.(result),
       (error) => {
         if (isTextCheckRunCancelledError(error)) return;
         log.warn('Failed to compute scene text checks asynchronously', { sceneId, error });
       },
     );
-    return computation;
+    return check;
   }
 
   private start(sceneId: string, after?: Promise<unknown>): RunningCheck {
-    const computation: RunningCheck = {
-      waiting: after !== undefined,
-      result: Promise.resolve(emptyResult(sceneId)),
-    };
     const compute = () => {
-      computation.waiting = false;
+      check.waiting = false;
       return this.compute(sceneId);
     };
     const computeAfterFailure = (error: unknown) => {
       if (isTextCheckRunCancelledError(error)) throw error;
       return compute();
     };
-    const result = after ? after.then(compute, computeAfterFailure) : compute();
-    computation.result = result.finally(() => {
-      if (this.running.get(sceneId) === computation) this.running.delete(sceneId);
+    const computed = after ? after.then(compute, computeAfterFailure) : this.compute(sceneId);
+    const result = computed.finally(() => {
+      if (this.running.get(sceneId) === check) this.running.delete(sceneId);
     });
-    this.running.set(sceneId, computation);
-    return computation;
+    const check: RunningCheck = { result, waiting: after !== undefined };
+    this.running.set(sceneId, check);
+    return check;
   }
 
   private async compute(sceneId: string): Promise<SceneTextCheckResult> {
@@ -295,9 +292,9 @@ export class SpellcheckService {
     const draft = this.lastDraft;
     const isKnown =
       draft?.sceneId === sceneId && draft.contentHash === contentHash && draft.configHash === configHash;
-    const run = async () =>
-      locale === null ? undefined : this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
-    const output = isKnown ? draft.output : await run();
+    let output = isKnown ? draft.output : undefined;
+    if (!output && locale !== null)
+      output = await this.collaborators.runTextCheck(toRunInput({ ...check, locale }));
     const words = normalizeWordSuggestions(output?.words);
     const grammarFindings = settings.grammarCheckEnabled
       ? normalizeGrammarFindings(output?.grammarFindings)
