@@ -196,8 +196,8 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
 /** Leaves out the date, so that an undo in the editor can be recognised as a return to an earlier state. */
 const withoutDate = ({ updatedAt: _, ...snapshot }: LoreEntrySnapshot) => snapshot;
 
-const isInUseAgain = (before: LoreEntrySnapshot | null, after: LoreEntrySnapshot) =>
-  before?.state === 'archived' && after.state !== 'archived';
+const isInUseAgain = (before: LoreEntrySnapshot, after: LoreEntrySnapshot) =>
+  before.state === 'archived' && after.state !== 'archived';
 
 const changeOf = (id: string, novelId: string | null) =>
   ({ entityType: 'lore_entry', entityId: id, novelId }) as const;

@@ -231,23 +231,23 @@ function watchNames(db: Database, onChange: (owner: LoreOwner) => void): void {
   });
   const named = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];
   // The search runs later. If the program ends before, this row makes the next start repeat it.
-  const note = (users: string) =>
+  const noteSearches = (users: string) =>
     `insert into unfinished_searches
       select id, 'names ' || lore_names.state from novels, lore_names where ${users}`;
   const ofEntry = (row: string) =>
-    `${note(`id = ${row}.novel_id or series_id = ${row}.series_id`)};
+    `${noteSearches(`id = ${row}.novel_id or series_id = ${row}.series_id`)};
       select report_lore_names(${row}.novel_id, ${row}.series_id)`;
   const changes = {
     added: ['insert on main.lore_entries', ofEntry('new')],
     removed: ['delete on main.lore_entries', ofEntry('old')],
-    // The old and the new owner may be the same novel. The second state keeps their notes apart.
+    // The old and the new owner may be the same novel. The second state keeps their rows apart.
     renamed: [
       `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
       `${ofEntry('old')}; update lore_names set state = random(); ${ofEntry('new')}`,
     ],
     joined: [
       `update on main.novels when ${differs('series_id')}`,
-      `${note('id = new.id')}; select report_lore_names(new.id, null)`,
+      `${noteSearches('id = new.id')}; select report_lore_names(new.id, null)`,
     ],
   };
   for (const [name, [change, tell]] of Object.entries(changes)) {

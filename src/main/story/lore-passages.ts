@@ -33,8 +33,8 @@ export class LorePassages {
       const source = this.sourceOf(matches[0]!);
       for (const match of matches.toSorted((one, other) => one.startIndex - other.startIndex)) {
         const { id, sourceType, sourceId, sceneId, matchedText } = match;
-        const found = source && { sourceName: source.name, ...wordsAround(source.text, match) };
-        passages.push({ id, sourceType, sourceId, sceneId, matchedText, ...found });
+        const context = source && { sourceName: source.name, ...wordsAround(source.text, match) };
+        passages.push({ id, sourceType, sourceId, sceneId, matchedText, ...context });
       }
     });
     return passages;

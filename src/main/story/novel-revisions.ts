@@ -210,8 +210,8 @@ function currentRevisions(
     .innerJoin(sceneRevisionsTable, eq(id, newestOfScene))
     .where(and(isOneOf(scenesTable.id, sceneIds), sql`${contentJson} is ${scenesTable.content}`))
     .all();
-  const found = new Map(current.map((revision) => [revision.sceneId, revision]));
-  return sceneIds.map((sceneId) => found.get(sceneId) ?? revisionOfText(db, sceneId, origin));
+  const revisionOf = new Map(current.map((revision) => [revision.sceneId, revision]));
+  return sceneIds.map((sceneId) => revisionOf.get(sceneId) ?? revisionOfText(db, sceneId, origin));
 }
 
 function revisionOfText(

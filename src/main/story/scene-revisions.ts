@@ -93,28 +93,26 @@ export class SceneRevisionsModel extends RecordModel<
     options: RevisionOptions = {},
   ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
-    return this.db.transaction(() => {
-      const current = this.current(sceneId);
-      const newest = newestRevision(this.db, sceneId);
-      const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-      const previous = current ?? (same ? revisionWithOtherText(this.db, sceneId, same.contentHash) : newest);
-      // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
-      const stored = same && this.getOne(same.id)!;
-      if (stored && (!previous || current === same)) return { revision: stored, isNew: false };
-      const before = previous && this.getOne(previous.id);
-      if (before && differInIdsOnly(before, document))
-        return { revision: this.takeIds(before, document, stored), isNew: false };
-      const revision = stored ?? this.insert(sceneId, document, source);
-      if (previous) {
-        recordChange(this.services.undoLog, options, {
-          ...changeOf(revision),
-          before: { revisionId: previous.id },
-          after: { revisionId: revision.id, source },
-          isLate: options.isLate,
-        });
-      }
-      return { revision, isNew: true };
-    });
+    const current = this.current(sceneId);
+    const newest = newestRevision(this.db, sceneId);
+    const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
+    const previous = current ?? (same ? revisionWithOtherText(this.db, sceneId, same.contentHash) : newest);
+    // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
+    const stored = same && this.getOne(same.id)!;
+    if (stored && (!previous || current === same)) return { revision: stored, isNew: false };
+    const before = previous && this.getOne(previous.id);
+    if (before && differInIdsOnly(before, document))
+      return { revision: this.takeIds(before, document, stored), isNew: false };
+    const revision = stored ?? this.insert(sceneId, document, source);
+    if (previous) {
+      recordChange(this.services.undoLog, options, {
+        ...changeOf(revision),
+        before: { revisionId: previous.id },
+        after: { revisionId: revision.id, source },
+        isLate: options.isLate,
+      });
+    }
+    return { revision, isNew: true };
   }
 
   /** Takes over the paragraph ids of a text that is the same otherwise, which is no change to undo. */

@@ -253,10 +253,9 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
       .map((scene) => ({ id: scene.id, pov: scene.pov ?? scene.novelPov }));
     const start = story.findIndex((scene) => scene.id === id);
     if (start < 0) return null;
-    for (let at = start + step; story[at]; at += step) {
-      if (fits(story[at]!.pov, story[start]!.pov)) return this.find(story[at]!.id) ?? null;
-    }
-    return null;
+    const others = step === 1 ? story.slice(start + 1) : story.slice(0, start).toReversed();
+    const nearest = others.find(({ pov }) => fits(pov, story[start]!.pov));
+    return (nearest && this.find(nearest.id)) ?? null;
   }
 }
 

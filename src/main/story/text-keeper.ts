@@ -81,16 +81,16 @@ export class SceneTextKeeper {
     const textDate = this.dateOfText(scene);
     const isOutdated = textDate !== undefined && change.basedOn! < textDate;
     const stored = isOutdated ? this.revisions.getCurrentText(scene.id) : null;
-    const replacesOthers = isOutdated && !same(content, stored);
-    const isUnseen = replacesOthers && !same(known, stored);
+    const replacesNewer = isOutdated && !same(content, stored);
+    const isUnseen = replacesNewer && !same(known, stored);
     if (isUnseen && isAhead) refuseAhead();
+    // An editor still waiting for the answer to its last save does not know its date. That text is the writer's own.
+    const replacesOthers = replacesNewer && !isAhead;
     // `SceneEditorSync` keeps the text when an editor reports its first undo, but that report may not have come.
     const isUnknownStep = stepped && !this.editorSync.isMoving(scene.id);
     if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.keepTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
-    // An editor still waiting for the answer to its last save does not know its date. That text is the writer's own.
-    if ((replacesOthers && !isAhead) || isUnknownStep || !textDate)
-      this.revisions.keepCurrent(scene.id, options);
+    if (replacesOthers || isUnknownStep || !textDate) this.revisions.keepCurrent(scene.id, options);
     if (!textDate) this.revisions.keepEmptyStart(scene);
     return isUnseen ? this.joinWithStored(change, stored) : asTyped(content);
   }

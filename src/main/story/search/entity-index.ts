@@ -81,14 +81,14 @@ export class EntitySearchIndexService {
 
   /** The ids of all records and of those that have documents, including deleted ones. */
   private knownIds(kind: EntitySearchDocumentKind): string[] {
-    const found = this.db
+    const indexed = this.db
       .selectDistinct({ id: documentsTable.entityId })
       .from(documentsTable)
       .where(eq(documentsTable.kind, kind))
       .all();
     const table = recordTables[kind];
     const records = this.db.select({ id: table.id }).from(table).all();
-    return [...new Set(idsOf([...found, ...records]))];
+    return [...new Set(idsOf([...indexed, ...records]))];
   }
 
   private sync(kind: EntitySearchDocumentKind, entityIds: string[]): void {

@@ -44,20 +44,20 @@ export function analyzeSearchMatch(text: string, options: SearchMatchOptions): S
   const find = searchText(text, caseSensitive);
 
   const phraseMatches = find(query, { wholeWord: false });
-  const found = queryTokens.map((token) =>
+  const occurrences = queryTokens.map((token) =>
     hasChangingEnd(token)
       ? find(token, { wholeWord: false }).filter(({ from }) => beginsWord(text, from))
       : find(token, { wholeWord: true }),
   );
-  const tokenMatches = mergeRanges(found.flat());
-  const hasAllWords = found.length > 0 && found.every((places) => places.length > 0);
+  const tokenMatches = mergeRanges(occurrences.flat());
+  const hasAllWords = occurrences.length > 0 && occurrences.every((places) => places.length > 0);
 
   const matches = mode === 'exact_phrase' ? phraseMatches : tokenMatches;
   const isMatch = mode === 'all_words' ? hasAllWords : matches.length > 0;
   const bucket = () => {
     if (phraseMatches.length) return 4;
     if (!hasAllWords) return 1;
-    return areNear(text, found, proximityWindow) ? 3 : 2;
+    return areNear(text, occurrences, proximityWindow) ? 3 : 2;
   };
   return {
     normalizedQuery: query,

@@ -26,7 +26,7 @@ type Rows = [table: SQLiteTable, rows: object[]];
 
 const placed = (ids: string[], first: number, others = {}) =>
   ids.map((id, index) => ({ id, position: first + index, ...others }));
-const of = (owner: object, rows: object[] = []) => rows.map((row) => ({ ...row, ...owner }));
+const ownedBy = (owner: object, rows: object[] = []) => rows.map((row) => ({ ...row, ...owner }));
 
 /** The rows that the state in a history entry describes, by action type. `id` is the id of the changed record. */
 // biome-ignore lint/suspicious/noExplicitAny: each action type has its own states
@@ -48,13 +48,13 @@ const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
   label: (state, labelId) => [
     [labelsTable, [state]],
     [novelsToLabels, state.novelIds.map((novelId: string) => ({ novelId, labelId }))],
-    [scenesLabelsTable, of({ labelId }, state.sceneLinks)],
+    [scenesLabelsTable, ownedBy({ labelId }, state.sceneLinks)],
   ],
   'lore.field.option.reorder': ({ order }) => [[optionsTable, placed(order, 0)]],
   'lore.field.option': (state) => [[optionsTable, [state]]],
   'lore.field': (state, loreFieldId) => [
     [loreFieldsTable, [state]],
-    [optionsTable, of({ loreFieldId }, state.selectOptions)],
+    [optionsTable, ownedBy({ loreFieldId }, state.selectOptions)],
   ],
   'lore.entry': ({ fields, links, ...state }, loreEntryId) => [
     [loreEntriesTable, [state]],
@@ -62,14 +62,14 @@ const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
       valuesTable,
       Object.entries(fields).map(([loreFieldId, content]) => ({ loreEntryId, loreFieldId, content })),
     ],
-    [scenesToLoreEntries, of({ loreEntryId }, links?.scenes)],
+    [scenesToLoreEntries, ownedBy({ loreEntryId }, links?.scenes)],
     [loreEntriesRelations, links?.relations ?? []],
   ],
   prompt: (state, promptId) => [
     [promptsTable, [state]],
-    [promptInputsTable, of({ promptId }, state.inputs)],
-    [promptMessagesTable, of({ promptId }, state.messages)],
-    [promptModelsTable, of({ promptId }, state.models)],
+    [promptInputsTable, ownedBy({ promptId }, state.inputs)],
+    [promptMessagesTable, ownedBy({ promptId }, state.messages)],
+    [promptModelsTable, ownedBy({ promptId }, state.models)],
   ],
 };
 

@@ -49,10 +49,11 @@ export function withoutStaleMoves(table: string, changes: RowChange[], read: Rea
  * `repairStructure` then moves the row to a visible one.
  */
 function mayMove(change: RowChange, column: string, read: Read): boolean {
-  const { [column]: parentId, state } = change.after!;
-  if (!state && read(change)?.state !== 'active') return false;
+  const { [column]: parentId, state: newState } = change.after!;
+  if (newState && newState !== 'active') return true;
+  if (!newState && read(change)?.state !== 'active') return false;
   const table = parentTables[column];
-  if (!table || (state && state !== 'active')) return true;
+  if (!table) return true;
   const parent = read({ table, key: JSON.stringify([parentId]) });
   return parent?.state === 'active' || parent?.state === 'archived';
 }

@@ -140,8 +140,8 @@ export class UndoList {
       return row && this.toEntry(row);
     });
     // If the writer has made changes since the undo, the undone entry no longer follows the current state.
-    const isNext = undone && !(done && undone.createdAt < done.createdAt);
-    return { done, undone: isNext ? undone : null };
+    const isOutdated = done && undone && undone.createdAt < done.createdAt;
+    return { done, undone: isOutdated ? null : undone };
   }
 
   /** The nearest entries of the scope in both directions. */
@@ -212,8 +212,8 @@ export class UndoList {
     return rows.map((row) => this.toEntry(row));
   }
 
-  private first(condition: SQL | undefined, order?: SQL[]): UndoHistoryEntry | null {
-    return this.find(condition, order, 1)[0] ?? null;
+  private first(condition: SQL | undefined): UndoHistoryEntry | null {
+    return this.find(condition, newestFirst, 1)[0] ?? null;
   }
 }
 
