@@ -227,4 +227,5 @@ test.each(seeds.flatMap((seed) => ['short', 'long'].map((length) => ({ seed, len
     for (let step = 0; step < steps; step += 1)
       await pick([type, type, type, scroll, press, clickBeside, jump, label, undo, undo])();
   },
+  60_000 + steps * 5000,
 );

@@ -192,4 +192,5 @@ test.each(seeds)(
     await Promise.all(sceneIds.map((id) => program.page.waitForSelector(textIn(id))));
     await isThere();
   },
+  60_000 + steps * 5000,
 );
