@@ -54,19 +54,12 @@ function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<
   }
 }
 
-function quoteRule(
-  id: string,
-  pair: Pair,
-  wrong: string[],
-  right: string[],
-  { onRequest = true } = {},
-): Rule {
+function quoteRule(id: string, pair: Pair, wrong: string[], right: string[]): Rule {
   return {
     id,
     message: `This text uses the quotation marks ${pair[0]} and ${pair[1]}.`,
     category: 'TYPOGRAPHY',
-    picky: !onRequest,
-    onRequest,
+    onRequest: true,
     find: (passage, { option }) => {
       const quotePair = Array.isArray(option) && option.length === 2 ? (option as unknown as Pair) : pair;
       return findOtherQuotes(passage, quotePair);
@@ -100,7 +93,11 @@ export const quotes: Rule[] = [
     ],
   ),
   quoteRule('GERMAN_QUOTES', ['„', '“'], ['[“]No“, she said. → „'], ['„No“, she said.']),
-  quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], ['“No,” she said.'], { onRequest: false }),
+  {
+    ...quoteRule('EN_QUOTES', ['“', '”'], ['["]No,” she said. → “'], ['“No,” she said.']),
+    onRequest: false,
+    picky: true,
+  },
   {
     id: 'EN_UNPAIRED_QUOTES',
     message: 'This quotation mark has no partner.',

@@ -162,16 +162,12 @@ export function resolveModelOption({
       : activeConnection
         ? connectionLabel(activeConnection)
         : (modelConfig?.connectionId ?? null),
-    modelLabel:
-      modelOption?.modelName ||
-      (activeConnection && modelConfig
-        ? cachedName(activeConnection, modelConfig.modelId)
-        : (modelConfig?.modelId ?? null)),
+    modelLabel: modelOption?.modelName || (modelConfig && cachedName(activeConnection, modelConfig.modelId)),
   };
 }
 
-const cachedName = ({ modelsCache }: ProviderConnection, modelId: string) =>
-  modelsCache?.chat.find(({ id }) => id === modelId)?.name || modelId;
+const cachedName = (connection: ProviderConnection | null, modelId: string) =>
+  connection?.modelsCache?.chat.find(({ id }) => id === modelId)?.name || modelId;
 
 /** Whether a stored choice can still be used. */
 export function isModelUsable(

@@ -103,15 +103,17 @@ export const dialogue: Rule[] = [
     id: 'DIALOGUE_COMMA_OUTSIDE',
     message: 'The mark that ends a speech stands inside its quotation marks.',
     category: 'PUNCTUATION',
-    find: (passage) =>
-      matches(
-        passage,
-        new RegExp(
-          `(?<at>(?<=\\p{L})(?<mark>["”])(?<stop>[,?!](?= ${tag})(?!(?<=[?!]) \\p{Lu})|(?<=, “\\p{Lu}[^”\\n]*”)\\.)|(?<=[?!])(?<only>["”]),(?= ${tag}))`,
-          'dgu',
-        ),
-        ({ groups }) => groups!.only ?? `${groups!.stop}${groups!.mark}`,
-      ),
+    find: function* (passage) {
+      const speechEnds = [
+        `(?<=\\p{L})(?<at>(?<mark>["”])(?<stop>,))(?= ${tag})`,
+        `(?<=\\p{L})(?<at>(?<mark>["”])(?<stop>[?!]))(?= ${tag})(?! \\p{Lu})`,
+        '(?<=\\p{L})(?<at>(?<mark>”)(?<stop>\\.))(?<=, “\\p{Lu}[^”\\n]*”\\.)',
+        // One mark is there already: “Stop!”, he shouted.
+        `(?<=[?!])(?<at>(?<mark>["”])(?<stop>),)(?= ${tag})`,
+      ];
+      for (const speechEnd of speechEnds)
+        yield* matches(passage, new RegExp(speechEnd, 'dgu'), ({ groups }) => groups!.stop! + groups!.mark!);
+    },
     wrong: [
       '“I am home[”,] she said. → ,”',
       '“I am home[”,] said Tom. → ,”',

@@ -230,15 +230,18 @@ function readPhrase(start: Start): Subject | undefined {
   if (before === 'that' && shape[at] !== 'd') return undefined;
   const verb = at + all.length - 1;
   const [number, ruleId] = readNumber(start, own, rest);
-  const hasDeterminer = shape[at] === 'd';
   if (!number || (number === 'one' && !mayBeOne(start))) return undefined;
+  const [first, last] = [words[at]!.lower, words[at + own.length - 1]!.lower];
+  // "Everybody sit down!" is an order.
+  const isSomebody = ruleId === 'EVERYONE_HAS' && (rest !== '' || !first.startsWith('every'));
+  // "The old watch he wore", "a night watch on the walls": only an object would show that "watch" is a verb here.
+  const followers = number === 'many' || rest ? /^[doprastv]/ : /^[do]/;
   const isCertain =
-    (hasDeterminer || (ruleId === 'EVERYONE_HAS' && (rest !== '' || !/^every/.test(words[at]!.lower)))) &&
-    !/^(?:this|that|all|no|such|any)$/.test(words[at]!.lower) &&
+    (shape[at] === 'd' || isSomebody) &&
+    !/^(?:this|that|all|no|such|any)$/.test(first) &&
     // "God help him", "the devil take it".
-    !/^(?:god|lord|heaven|devil)$/.test(words[at + own.length - 1]!.lower) &&
-    // "The old watch he wore", "a night watch on the walls".
-    (number === 'many' || rest ? /^[doprastv]/ : /^[do]/).test(shape.slice(verb + 1));
+    !/^(?:god|lord|heaven|devil)$/.test(last) &&
+    followers.test(shape.slice(verb + 1));
   return { number, ruleId, verb, isCertain };
 }
 
