@@ -150,8 +150,8 @@ export class Desktop {
       servePages(browser, {
         pageFolder,
         headers,
-        isOwnFrame: (frame) => this.windows.some((window) => window.pageOf(frame) !== undefined),
-        openingDocument: (frame, address) => this.openingDocument(frame, address),
+        isOwnFrame: (frameId) => this.windows.some((window) => window.pageOf(frameId) !== undefined),
+        openingDocument: (frameId, address) => this.openingDocument(frameId, address),
       }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
       // Pages paste with buttons of their own. Without this the browser would ask the writer for permission, and one that
@@ -164,16 +164,17 @@ export class Desktop {
         })
         .catch(() => {}),
     ]).then(
-      () => 'listens',
+      () => 'listens' as const,
       // The commands fail when the browser ends, and its exit code and log tell why.
       () => this.browser.ended,
     );
-    const silence = wait(START_TIMEOUT_MS, 'is silent', { ref: false });
+    const silence = wait(START_TIMEOUT_MS, 'is silent' as const, { ref: false });
     const outcome = await Promise.race([listening, this.browser.ended, silence]);
     if (outcome === 'is silent') throw new Error('The browser that draws the windows does not answer.');
+    if (outcome === 'listens') return;
     // The writer may have closed the first window while the browser started. That is no failure.
-    const isClosed = !this.resolveFirstWindow && typeof outcome === 'object' && outcome.exitCode === 0;
-    if (typeof outcome === 'object' && !isClosed)
+    const isClosedByWriter = !this.resolveFirstWindow && outcome.exitCode === 0;
+    if (!isClosedByWriter)
       throw new Error(`The browser that draws the windows ended at once: ${reasonOf(outcome)}`);
   }
 
@@ -211,11 +212,11 @@ export class Desktop {
   }
 
   /** Recognises a window that `newWindow` has opened by its address. `open` then connects to it and loads its page. */
-  private openingDocument(frame: string, address: URL): string | null {
+  private openingDocument(frameId: string, address: URL): string | null {
     const resolveWindow = this.openingWindows.get(address.pathname);
     if (!resolveWindow) return null;
     this.openingWindows.delete(address.pathname);
-    resolveWindow(frame);
+    resolveWindow(frameId);
     return this.backdrop.document;
   }
 

@@ -197,7 +197,7 @@ export function bridgeSource(script: string, environment: Record<string, string 
 export async function connectPages(
   session: Session,
   source: string,
-  pageOf: (frame: string) => FramePage | undefined,
+  pageOf: (frameId: string) => FramePage | undefined,
 ) {
   const pagesByContext = new Map<number, FramePage>();
   session.on('Runtime.executionContextCreated', ({ context }) => {

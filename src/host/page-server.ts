@@ -32,12 +32,12 @@ interface ServerOptions {
   /** Headers of every response. */
   headers: Record<string, string>;
   /** Whether the frame belongs to a window or layer of the program. Others may not load any page. */
-  isOwnFrame(frame: string): boolean;
+  isOwnFrame(frameId: string): boolean;
   /**
    * The first document of a window that the program is opening: only a background, until its page is loaded. Null for an
    * address that no such window has.
    */
-  openingDocument(frame: string, address: URL): string | null;
+  openingDocument(frameId: string, address: URL): string | null;
 }
 
 /** Answers every request of every page from the folder of the built pages. Requests to other origins fail. */
@@ -59,15 +59,15 @@ export async function servePages(browser: Session, options: ServerOptions) {
   await browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
 
-/** `frame` is the one that requests a document. For scripts, images and the like it is null. */
+/** `frameId` is the frame that requests a document. For scripts, images and the like it is null. */
 async function findFile(
   address: URL,
-  frame: string | null,
+  frameId: string | null,
   { pageFolder, isOwnFrame, openingDocument }: ServerOptions,
 ): Promise<PageFile | null> {
   if (address.origin !== ORIGIN) return null;
-  if (frame === null || isOwnFrame(frame)) return readPageFile(pageFolder, address);
-  const html = openingDocument(frame, address);
+  if (frameId === null || isOwnFrame(frameId)) return readPageFile(pageFolder, address);
+  const html = openingDocument(frameId, address);
   return html === null ? null : { type: TYPES['.html']!, content: Buffer.from(html) };
 }
 

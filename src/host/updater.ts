@@ -111,8 +111,8 @@ export class Updater {
    * Deletes a release that is not newer. Somebody who controls the feed could offer an old one with known flaws as new.
    */
   private async requireNewerVersion(file: string) {
-    const about = await readFromArchive(file, 'package.json');
-    const { version } = JSON.parse(about ?? '{}') as { version?: unknown };
+    const packageJson = await readFromArchive(file, 'package.json');
+    const { version } = JSON.parse(packageJson ?? '{}') as { version?: unknown };
     if (compareVersions(String(version), this.options.version) > 0) return;
     await rm(file, { force: true });
     throw new Error('The update is no newer than this program. It was thrown away.');

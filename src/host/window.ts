@@ -95,7 +95,7 @@ export class DesktopWindow extends FramePage {
     crash.catch(() => {});
     const prepared = Promise.all([
       this.session.send('Inspector.enable'),
-      connectPages(this.session, bridgeSource, (frame) => this.pageOf(frame)),
+      connectPages(this.session, bridgeSource, (frameId) => this.pageOf(frameId)),
       // Without this the browser flashes white between two documents.
       this.session.send('Emulation.setDefaultBackgroundColorOverride', { color }),
     ]);
@@ -108,8 +108,8 @@ export class DesktopWindow extends FramePage {
   }
 
   /** The page or layer in this frame, if the program opened it. */
-  pageOf(frame: string): FramePage | undefined {
-    return frame === this.id ? this : this.layersByFrame.get(frame);
+  pageOf(frameId: string): FramePage | undefined {
+    return frameId === this.id ? this : this.layersByFrame.get(frameId);
   }
 
   get layers(): Layer[] {
@@ -146,13 +146,13 @@ export class DesktopWindow extends FramePage {
     this.send('host:watch-pointer', isWatched);
   }
 
-  private forgetLayer(frame: string) {
-    this.layersByFrame.get(frame)?.disconnect();
-    this.layersByFrame.delete(frame);
+  private forgetLayer(frameId: string) {
+    this.layersByFrame.get(frameId)?.disconnect();
+    this.layersByFrame.delete(frameId);
   }
 
   private forgetLayers() {
-    for (const frame of [...this.layersByFrame.keys()]) this.forgetLayer(frame);
+    for (const frameId of [...this.layersByFrame.keys()]) this.forgetLayer(frameId);
   }
 
   override disconnect() {

@@ -69,6 +69,7 @@ function diffWhole(left: readonly string[], right: readonly string[]): DiffStep[
       steps.push({ type: 'equal', value: left[i - 1]! });
       i -= 1;
       j -= 1;
+      // The steps are found from the end. Where both are possible, the deletion comes before the insertion.
     } else if (j > 0 && (i === 0 || lengths[i * width + j - 1]! >= lengths[(i - 1) * width + j]!)) {
       steps.push({ type: 'insert', value: right[j - 1]! });
       j -= 1;

@@ -40,11 +40,11 @@ export function cutAt(text: string, position: number): number {
 
 /** Finds the trimmed query, from left to right and without overlaps. */
 export function findTextOccurrences(text: string, options: OccurrenceOptions): TextOccurrence[] {
-  return searchText(text, options.caseSensitive)(options.query, options);
+  return prepareSearch(text, options.caseSensitive)(options.query, options);
 }
 
 /** Prepares a text for several queries. */
-export function searchText(text: string, caseSensitive: boolean) {
+export function prepareSearch(text: string, caseSensitive: boolean) {
   const searched = foldText(text, caseSensitive);
   return (query: string, { wholeWord }: Pick<OccurrenceOptions, 'wholeWord'>): TextOccurrence[] => {
     const foldedQuery = foldText(query.trim(), caseSensitive);

@@ -95,8 +95,8 @@ export function refuseAhead(): never {
 /** Merges stored columns in the same way. Columns without a document keep the writer's value. */
 export function mergeColumns(own: unknown, known: unknown, stored: unknown): unknown {
   if (![own, known, stored].every(holdsDocument)) return own;
-  const [ownValue, ...others] = [own, known, stored].map((json) => JSON.parse(json as string));
-  return JSON.stringify(mergeWithStored(ownValue, { known: others[0] }, others[1]));
+  const [ownValue, knownValue, storedValue] = [own, known, stored].map((json) => JSON.parse(json as string));
+  return JSON.stringify(mergeWithStored(ownValue, { known: knownValue }, storedValue));
 }
 
 /** Whether a column contains a document, also as a JSON string within other JSON. */

@@ -43,8 +43,8 @@ export class MockLlmService implements LlmService {
       messages.findLast(({ role, content }) => role === 'user' && content.trim())?.content ?? '';
     try {
       const command = parseE2ECommand(question);
-      const done = command ? [await runE2EToolCommand(command, plugins[0], callbacks)] : [];
-      const text = [...done, ...messages.map(({ content }) => stripE2EDirectives(content))].join(' ');
+      const outcome = command ? await runE2EToolCommand(command, plugins[0], callbacks) : '';
+      const text = [outcome, ...messages.map(({ content }) => stripE2EDirectives(content))].join(' ');
       await write(text.trim().split(/\s+/), parseE2EStreamConfig(question), callbacks, abortSignal);
       callbacks.onThinking?.(false);
       callbacks.onComplete();

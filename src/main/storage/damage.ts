@@ -90,7 +90,7 @@ export function rescue(path: string, target: string): void {
   renameSync(unfinished, target);
 }
 
-/** The number of missing row ids in a row after which the search for further rows ends. */
+/** The search for further rows ends after this many missing row ids. */
 const MAX_GAP = 100_000;
 
 function copyRows(source: Sqlite.Database, copy: Sqlite.Database, table: string): void {

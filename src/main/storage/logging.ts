@@ -105,29 +105,29 @@ class LogQueue {
 /** A logger that modules can create while they load. Once the log is set up, it writes at once. */
 export class DeferredLogger extends LogMethods {
   constructor(
-    private readonly start: LogQueue,
+    private readonly queue: LogQueue,
     private readonly target: AppLogger,
   ) {
     super();
   }
 
   get ready(): Promise<AppLogger> {
-    return this.start.done.then(() => this.target);
+    return this.queue.done.then(() => this.target);
   }
 
   child(name: string | string[]): DeferredLogger {
-    return new DeferredLogger(this.start, this.target.child(name));
+    return new DeferredLogger(this.queue, this.target.child(name));
   }
 
   log(level: LogLevel, message: string, metadata?: unknown) {
-    this.start.deliver(() => this.target.log(level, message, metadata));
+    this.queue.deliver(() => this.target.log(level, message, metadata));
   }
 }
 
-const start = new LogQueue();
+const queue = new LogQueue();
 
 /** The program's root logger; a module takes its own with `logger.child('NAME')`. */
-export const logger = new DeferredLogger(start, new AppLogger([ROOT]));
+export const logger = new DeferredLogger(queue, new AppLogger([ROOT]));
 
 let openLog: LogFile | undefined;
 
@@ -149,7 +149,7 @@ export async function initLogging(location: LogLocation = {}): Promise<AppLogger
   const root = new AppLogger([ROOT]);
   // At this level the line is always written.
   root.log(lowestLevel, 'Logging started', { sinks: names, logFile: openLog?.path ?? null });
-  start.release();
+  queue.release();
   return root;
 }
 
@@ -239,33 +239,25 @@ function logFile(path: string): LogFile {
   return { path, flush, sink: Object.assign(write, { [Symbol.dispose]: flush }) };
 }
 
-function serializeError(error: Error): Record<string, unknown> {
-  return errorFields(error, []);
-}
-
 /** Converts a value to plain data. A reference to an enclosing object becomes "[Circular]". */
-function serializeLogValue(value: unknown): unknown {
-  return plainData(value, []);
-}
-
-function plainData(value: unknown, ancestors: unknown[]): unknown {
+function serializeLogValue(value: unknown, ancestors: unknown[] = []): unknown {
   if (ancestors.includes(value)) return '[Circular]';
-  if (value instanceof Error) return errorFields(value, ancestors);
-  if (Array.isArray(value)) return value.map((element) => plainData(element, [...ancestors, value]));
+  if (value instanceof Error) return serializeError(value, ancestors);
+  if (Array.isArray(value)) return value.map((element) => serializeLogValue(element, [...ancestors, value]));
   if (!isPlainObject(value)) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, entry]) => [key, plainData(entry, [...ancestors, value])]),
+    Object.entries(value).map(([key, entry]) => [key, serializeLogValue(entry, [...ancestors, value])]),
   );
 }
 
-function errorFields(error: Error, ancestors: unknown[]): Record<string, unknown> {
+function serializeError(error: Error, ancestors: unknown[] = []): Record<string, unknown> {
   const fields: Record<string, unknown> = { name: error.name, message: error.message };
   if (error.stack) fields.stack = error.stack;
   for (const key of Object.getOwnPropertyNames(error)) {
     const value = (error as unknown as Record<string, unknown>)[key];
     if (value !== undefined && value !== null && !(key in fields)) fields[key] = value;
   }
-  if (error.cause instanceof Error) fields.cause = plainData(error.cause, [...ancestors, error]);
+  if (error.cause instanceof Error) fields.cause = serializeLogValue(error.cause, [...ancestors, error]);
   return fields;
 }
 

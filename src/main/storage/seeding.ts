@@ -19,30 +19,27 @@ export async function seedDatabase(
   seeds: Seeds,
   { isNew, isFirstRun }: { isNew: boolean; isFirstRun: boolean },
 ): Promise<boolean> {
-  let isFilled = true;
   const isTest = process.env.E2E === '1';
-  const isSampled = isNew && !isTest && !isProductionBuild() && (await seedSample(db, seeds));
+  const hasSample = isNew && !isTest && !isProductionBuild() && (await seedSample(db, seeds));
   if (!isFirstRun) log.info('Not first run: skipping seed.');
   else if (isTest) log.info('Fresh DB in test environment: skipping main seed.');
   else if (isProductionBuild()) log.info('Fresh DB in end-user build: skipping main seed.');
 
-  if (isFirstRun && !isTest) {
-    try {
-      await seeds.defaultLanguages(db);
-      log.info('Ensured default languages (first run).');
-    } catch (error) {
-      log.warn('Default language seed skipped (non-fatal):', error);
-      isFilled = false;
-    }
-  }
-  if (isSampled) return isFilled;
+  const needsLanguages = isFirstRun && !isTest;
+  const hasLanguages = !needsLanguages || (await runSeed('Default language', db, seeds.defaultLanguages));
+  if (needsLanguages && hasLanguages) log.info('Ensured default languages (first run).');
+  const hasLibrary = hasSample || (await runSeed('Prompt library', db, seeds.promptLibrary));
+  return hasLanguages && hasLibrary;
+}
+
+async function runSeed(name: string, db: Database, seed: Seed): Promise<boolean> {
   try {
-    await seeds.promptLibrary(db);
+    await seed(db);
+    return true;
   } catch (error) {
-    log.warn('Prompt library seed skipped (non-fatal):', error);
-    isFilled = false;
+    log.warn(`${name} seed skipped (non-fatal):`, error);
+    return false;
   }
-  return isFilled;
 }
 
 async function seedSample(db: Database, seeds: Seeds): Promise<boolean> {

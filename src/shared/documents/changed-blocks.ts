@@ -19,12 +19,12 @@ export function compareBlocks(before: unknown, now: unknown): ChangedBlocks | un
   if (!was || !is) return undefined;
   let from = 0;
   while (from < Math.min(was.length, is.length) && isSameValue(was[from], is[from])) from += 1;
-  let [to, end] = [was.length, is.length];
-  while (to > from && end > from && isSameValue(was[to - 1], is[end - 1])) {
+  let [to, newTo] = [was.length, is.length];
+  while (to > from && newTo > from && isSameValue(was[to - 1], is[newTo - 1])) {
     to -= 1;
-    end -= 1;
+    newTo -= 1;
   }
-  return { from, to, blocks: is.slice(from, end) };
+  return { from, to, blocks: is.slice(from, newTo) };
 }
 
 export function replaceBlocks(text: unknown, { from, to, blocks }: ChangedBlocks): EditorDocument {

@@ -53,7 +53,7 @@ function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
       if (index >= 0) open.length = index;
       continue;
     }
-    if (token.type === 'open') endBefore(token.tag, open);
+    if (token.type === 'open') closeBefore(token.tag, open);
     const node: SimpleHtmlNode =
       token.type === 'text' ? { ...token } : { type: 'element', tag: token.tag, children: [] };
     (open.at(-1) ?? root).children.push(node);
@@ -69,13 +69,13 @@ const TEXT_BLOCKS: SimpleHtmlTag[] = ['p', 'h1', 'h2', 'h3'];
  * Closes the elements that cannot contain the new one: a paragraph has no blocks, and a list item no other item of its
  * list.
  */
-function endBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
+function closeBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
   if (INLINE.has(tag)) return;
-  const endedTags = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;
+  const closedTags = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;
   const parentTags = tag === 'li' ? ['ul', 'ol'] : ['li', 'blockquote'];
   const parentIndex = open.findLastIndex((element) => parentTags.includes(element.tag));
   const index = open.findIndex(
-    (element, position) => position > parentIndex && endedTags.includes(element.tag),
+    (element, position) => position > parentIndex && closedTags.includes(element.tag),
   );
   if (index >= 0) open.length = index;
 }

@@ -4,7 +4,7 @@ import {
   collapseWhitespace,
   cutAt,
   foldText,
-  searchText,
+  prepareSearch,
   type TextOccurrence,
   WORDS,
 } from '#shared/text-occurrences';
@@ -41,7 +41,7 @@ export function analyzeSearchMatch(text: string, options: SearchMatchOptions): S
   const { mode, caseSensitive, proximityWindow = 8 } = options;
   const query = collapseWhitespace(options.query);
   const queryTokens = [...new Set(foldText(query, caseSensitive).split(' '))].filter((token) => token);
-  const find = searchText(text, caseSensitive);
+  const find = prepareSearch(text, caseSensitive);
 
   const phraseMatches = find(query, { wholeWord: false });
   const occurrences = queryTokens.map((token) =>

@@ -6,7 +6,7 @@ import {
   NovelSearchScope,
   type SearchIndexProgress,
 } from '#shared/records/search';
-import { collapseWhitespace, searchText } from '#shared/text-occurrences';
+import { collapseWhitespace, prepareSearch } from '#shared/text-occurrences';
 import type { Database } from '../../storage/database';
 import { hashText } from '../../storage/hashes';
 import {
@@ -31,7 +31,7 @@ export class NovelSearchIndexService {
   private readonly state: SearchIndexState;
   private readonly documents;
   /** The texts of the last search, cached because the search runs again while the writer types. */
-  private texts = new Map<string, ReturnType<typeof searchText>>();
+  private texts = new Map<string, ReturnType<typeof prepareSearch>>();
 
   constructor(private readonly db: Database) {
     this.state = new SearchIndexState(db, novelSearchIndexMetaTable);
@@ -65,7 +65,7 @@ export class NovelSearchIndexService {
     const { id, contentHash, text } = documentsTable;
     const read = this.db.select({ contentHash, text }).from(documentsTable).where(inArray(id, ids)).all();
     for (const { contentHash, text } of read)
-      this.texts.set(keyOf(contentHash, caseSensitive), searchText(text, caseSensitive));
+      this.texts.set(keyOf(contentHash, caseSensitive), prepareSearch(text, caseSensitive));
     const keys = documents.map(({ contentHash }) => keyOf(contentHash, caseSensitive));
     this.texts = new Map(keys.map((key) => [key, this.texts.get(key)!]));
     return this.texts;

@@ -38,8 +38,8 @@ export class ExpressionLexer {
 
   nextToken(): ExpressionToken {
     this.take(SPACE);
-    const character = String.fromCodePoint(this.text.codePointAt(this.position) ?? 0);
     if (this.position >= this.text.length) return { type: ExpressionTokenType.EOF, value: '' };
+    const character = String.fromCodePoint(this.text.codePointAt(this.position)!);
     if (character === '"' || character === "'") return this.readString(character);
     const digits = this.take(NUMBER);
     if (digits) return { type: ExpressionTokenType.Number, value: digits };
