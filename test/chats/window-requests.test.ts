@@ -19,7 +19,7 @@ beforeAll(async () => {
   serveDetachedChats(
     router,
     new DetachedChats(windows),
-    async (id) => conversations.find((conversation) => conversation.id === id) ?? null,
+    (id) => conversations.find((conversation) => conversation.id === id) ?? null,
   );
 });
 afterAll(() => running.stop());

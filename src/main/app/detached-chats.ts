@@ -145,26 +145,26 @@ function chatTitle({ title }: ShownConversation): string | undefined {
 export function serveDetachedChats(
   router: Router,
   chats: DetachedChats,
-  find: (id: string) => Promise<ShownConversation | null>,
+  find: (id: string) => ShownConversation | null,
 ) {
   const { openDetached, rebindDetached, closeDetached, mergeToMain, listDetached, setShownChats } =
     channels.chat;
-  const lookUp = async (id?: string) => (id ? find(id) : null);
+  const lookUp = (id?: string) => (id ? find(id) : null);
 
   router.answer(openDetached, async ({ conversationId, branchId }) => {
-    const chat = await lookUp(conversationId);
+    const chat = lookUp(conversationId);
     if (chat) await chats.openDetachedChatWindow(chat, branchId);
     return { success: chat !== null };
   });
   router.answer(rebindDetached, async ({ conversationId }, caller) => {
-    const chat = await lookUp(conversationId);
+    const chat = lookUp(conversationId);
     return { success: chat !== null && (await chats.rebindDetachedChatWindow(caller, chat)) };
   });
   router.answer(closeDetached, async ({ conversationId }) => ({
     success: await chats.closeDetachedChatWindow(conversationId),
   }));
   router.answer(mergeToMain, async ({ conversationId }) => {
-    const chat = await lookUp(conversationId);
+    const chat = lookUp(conversationId);
     if (!chat?.novelId) return { success: false };
     await chats.mergeChatToMain(chat);
     return { success: true };

@@ -69,7 +69,7 @@ export async function composeServices(context: ProgramContext): Promise<void> {
   resumeSearches(context.db, services).catch((error) =>
     log.warn('A search is left for the next start', error),
   );
-  setLanguageNames((await languages.list({ page: 1, perPage: 1000 })).data);
+  setLanguageNames(languages.list({ perPage: 500 }).data);
 
   registerChannels(router, services);
   router.complete();

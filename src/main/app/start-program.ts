@@ -51,11 +51,13 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const browserOpening = openBrowser(dataFolder);
     // A browser that could not start needs no closing. Its error is thrown below.
     cleanupTasks.push(() => browserOpening.then((browser) => browser.process.close()).catch(() => {}));
+    // A scripted run has its database in memory.
+    const hasDatabaseFile = process.env.E2E !== '1';
     const [browser, { Program }] = await Promise.all([
       browserOpening,
       import('./program'),
       openLogOnce(),
-      process.env.E2E !== '1' && prepareDatabase(dataFolder),
+      hasDatabaseFile && prepareDatabase(dataFolder),
     ]);
     const program = new Program({ ...options, dataFolder, browser, cleanupTasks });
     cleanupTasks.push(

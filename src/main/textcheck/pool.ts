@@ -6,9 +6,9 @@ import type { TextCheckLevel } from '#shared/records/textcheck';
 import { logger } from '../storage/logging';
 import {
   TextCheckRunCancelledError,
+  type TextCheckWork,
   type TextCheckWorkerReady,
   type TextCheckWorkerReply,
-  type TextCheckWorkerRequest,
 } from './protocol';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 
@@ -31,15 +31,9 @@ export interface PoolOptions {
   idleTimes?: typeof IDLE_TIMEOUTS_MS;
 }
 
-type Request = TextCheckWorkerRequest extends infer R
-  ? R extends { id: number }
-    ? Omit<R, 'id'>
-    : never
-  : never;
-
 interface Task {
   id: number;
-  request: Request;
+  request: TextCheckWork;
   /** Whether the writer is typing and waits for the result. */
   urgent: boolean;
   resolve: (output?: TextCheckRunOutput) => void;
@@ -115,7 +109,7 @@ export class TextCheckWorkerPool {
     for (const task of tasks) task.reject(disposedError());
   }
 
-  private enqueue(request: Request, { urgent = false } = {}): Promise<TextCheckRunOutput | undefined> {
+  private enqueue(request: TextCheckWork, { urgent = false } = {}): Promise<TextCheckRunOutput | undefined> {
     if (this.disposed) return Promise.reject(disposedError());
     return new Promise((resolve, reject) => {
       this.queue.push({ id: this.nextId++, request, urgent, resolve, reject });

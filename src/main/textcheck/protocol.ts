@@ -1,12 +1,14 @@
 import type { TextCheckLevel } from '#shared/records/textcheck';
 import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 
-/** A request from the pool to a worker. */
-export type TextCheckWorkerRequest = { id: number } & (
+/** The work that a worker can do. */
+export type TextCheckWork =
   | { type: 'warmup'; locale: string; level: TextCheckLevel }
   | { type: 'resetCaches'; targetIndex: number }
-  | { type: 'runTextCheck'; input: TextCheckRunInput }
-);
+  | { type: 'runTextCheck'; input: TextCheckRunInput };
+
+/** A request from the pool to a worker. */
+export type TextCheckWorkerRequest = { id: number } & TextCheckWork;
 
 /** The reply of a worker. */
 export type TextCheckWorkerReply =

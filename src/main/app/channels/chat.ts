@@ -67,5 +67,5 @@ export function registerChat(router: Router, services: Services): void {
     findOtherPage: (conversationId) => detachedChats.findPageShowing(conversationId),
     onUnread: (conversationId) => turns.interrupt(conversationId),
   });
-  serveDetachedChats(router, detachedChats, async (id) => conversationsModel.getOne(id));
+  serveDetachedChats(router, detachedChats, (id) => conversationsModel.getOne(id));
 }
