@@ -70,15 +70,11 @@ export class LoreFieldsModel extends RecordModel<LoreField, FieldRow, LoreFilter
       const before = this.buildSnapshot(id, { withOptions: false });
       if (!before) throw this.goneError('update');
       if (changesAnything(fields, before)) {
-        const field = this.db
-          .update(loreFieldsTable)
-          .set({ ...fields, updatedAt: new Date().toISOString() })
-          .where(eq(loreFieldsTable.id, id))
-          .returning()
-          .get();
-        const after = this.toSnapshot({ ...field, selectOptions: [] }, { withOptions: false });
+        const changed = { ...fields, updatedAt: new Date().toISOString() };
+        this.db.update(loreFieldsTable).set(changed).where(eq(loreFieldsTable.id, id)).run();
+        const after = this.buildSnapshot(id, { withOptions: false })!;
         const change = { actionType: 'lore.field.update', before, after, groupId: __undoGroupId } as const;
-        recordChange(this.services.undoLog, options, { ...changeOf(field), ...change });
+        recordChange(this.services.undoLog, options, { ...changeOf(after), ...change });
         this.services.searchIndex.syncLoreEntriesByFieldIds([id]);
       }
       return this.getOne(id)!;

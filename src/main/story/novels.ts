@@ -251,7 +251,7 @@ function removeLoreLinks(db: Database, novelId: string): void {
   for (const sources of [ids(notesTable), entries])
     db.delete(loreMatchesTable).where(inArray(loreMatchesTable.sourceId, sources)).run();
   db.delete(scenesToLoreEntries).where(inArray(scenesToLoreEntries.loreEntryId, entries)).run();
-  const related: SQL | undefined = or(
+  const related = or(
     inArray(loreEntriesRelations.loreEntryId, entries),
     inArray(loreEntriesRelations.relatedId, entries),
   );

@@ -48,10 +48,10 @@ export function nextPosition(db: Database, level: Level, parentId: string): numb
 
 /** Returns a function that gives the position for each of several new rows. */
 export function placesAtEnd(db: Database, level: Level): (parentId: string) => number {
-  const lastPositions = new Map<string, number>();
+  const nextPositions = new Map<string, number>();
   return (parentId) => {
-    const position = (lastPositions.get(parentId) ?? nextPosition(db, level, parentId) - 1) + 1;
-    lastPositions.set(parentId, position);
+    const position = nextPositions.get(parentId) ?? nextPosition(db, level, parentId);
+    nextPositions.set(parentId, position + 1);
     return position;
   };
 }

@@ -96,7 +96,7 @@ export class SceneRevisionsModel extends RecordModel<
     const current = this.current(sceneId);
     const newest = newestRevision(this.db, sceneId);
     const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-    const previous = current ?? (same ? revisionWithOtherText(this.db, sceneId, same.contentHash) : newest);
+    const previous = current ?? revisionWithOtherText(this.db, sceneId, document.contentHash);
     // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
     const stored = same && this.getOne(same.id)!;
     if (stored && (!previous || current === same)) return { revision: stored, isNew: false };

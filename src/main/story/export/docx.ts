@@ -4,7 +4,7 @@ import type { ExportBlock } from './blocks';
 import { escapeHtml } from './text-formats';
 import { zip } from './zip';
 
-// Sizes in half-points, spacing, indents and margins in twentieths of a point, line spacing in 240ths of a line.
+// Font sizes in half-points, line heights in 240ths of a line, all other measures in twentieths of a point.
 const MEASURES = {
   fontFamily: {
     robotoSerif: 'Roboto Serif',
@@ -19,6 +19,7 @@ const MEASURES = {
   textAlign: { left: 'left', justify: 'both' },
   pageWidth: { comfortable: 1440, narrow: 1800, wide: 1080, full: 720 },
 };
+const A4 = { width: 11906, height: 16838 };
 const TOP_AND_BOTTOM_MARGIN = 1440;
 
 type Typography = { [Setting in keyof typeof MEASURES]: number | string };
@@ -101,7 +102,7 @@ export async function renderDocx(
   const side = typography.pageWidth;
   pieces.push(
     Buffer.from(
-      `<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="${TOP_AND_BOTTOM_MARGIN}" w:right="${side}" w:bottom="${TOP_AND_BOTTOM_MARGIN}" ` +
+      `<w:sectPr><w:pgSz w:w="${A4.width}" w:h="${A4.height}"/><w:pgMar w:top="${TOP_AND_BOTTOM_MARGIN}" w:right="${side}" w:bottom="${TOP_AND_BOTTOM_MARGIN}" ` +
         `w:left="${side}" w:header="708" w:footer="708" w:gutter="0"/></w:sectPr></w:body></w:document>`,
     ),
   );

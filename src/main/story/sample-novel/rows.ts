@@ -94,17 +94,15 @@ export class SampleNovelRows {
     const { fields = [] } = this.bundle.loreFields;
     this.insert(
       loreFieldsTable,
-      fields.map(({ id, name, type, aiContext = 'always', showInList = false, collects = [] }) => {
-        return {
-          ...this.ofNovel,
-          id: this.idOf('lore_field', id),
-          name,
-          type,
-          aiContext,
-          showInList,
-          collects,
-        };
-      }),
+      fields.map(({ id, name, type, aiContext = 'always', showInList = false, collects = [] }) => ({
+        ...this.ofNovel,
+        id: this.idOf('lore_field', id),
+        name,
+        type,
+        aiContext,
+        showInList,
+        collects,
+      })),
     );
     this.insert(
       loreFieldSelectOptionsTable,
@@ -131,12 +129,19 @@ export class SampleNovelRows {
     );
     this.insert(
       loreEntriesTable,
-      lore.map(({ id, name = 'Untitled Entry', type, color, notes, tracking, body, ...lists }) => {
-        const { promptInclusions, aliases, tags } = lists;
-        const texts = { name, type, color, notes, description: serializeRichMarkdown(body) };
-        const ofEntry = { aiVisibility: tracking, promptInclusions, aliases, tags };
-        return { ...this.ofNovel, id: entryId(id), ...texts, ...ofEntry };
-      }),
+      lore.map((entry) => ({
+        ...this.ofNovel,
+        id: entryId(entry.id),
+        name: entry.name ?? 'Untitled Entry',
+        type: entry.type,
+        color: entry.color,
+        notes: entry.notes,
+        description: serializeRichMarkdown(entry.body),
+        aiVisibility: entry.tracking,
+        promptInclusions: entry.promptInclusions,
+        aliases: entry.aliases,
+        tags: entry.tags,
+      })),
     );
     this.insert(
       loreEntriesToLoreFields,
@@ -155,13 +160,11 @@ export class SampleNovelRows {
     this.insert(
       loreEntriesRelations,
       lore.flatMap(({ id, relations = [] }) =>
-        relations.map((related) => {
-          return {
-            loreEntryId: entryId(id),
-            relatedId: entryId(related),
-            relatedType: 'lore_entry' as const,
-          };
-        }),
+        relations.map((related) => ({
+          loreEntryId: entryId(id),
+          relatedId: entryId(related),
+          relatedType: 'lore_entry' as const,
+        })),
       ),
     );
   }
@@ -176,10 +179,13 @@ export class SampleNovelRows {
     );
     this.insert(
       chaptersTable,
-      chapters?.map(({ id, title, numerate = true, position, actId }) => {
-        const parent = { actId: this.idOf('act', actId), position };
-        return { id: this.idOf('chapter', id), title, numerate, ...parent };
-      }),
+      chapters?.map(({ id, title, numerate = true, position, actId }) => ({
+        id: this.idOf('chapter', id),
+        title,
+        numerate,
+        position,
+        actId: this.idOf('act', actId),
+      })),
     );
   }
 

@@ -19,10 +19,11 @@ export function indexRestored(
   written: RowChange[],
 ): void {
   const { $client: sqlite } = db;
-  const changed = (table: string, ...names: string[]) =>
+  const changed = (table: string, ...columns: string[]) =>
     written.filter(
       ({ before, after, ...change }) =>
-        change.table === table && (!before || !after || !names.length || names.some((name) => name in after)),
+        change.table === table &&
+        (!before || !after || !columns.length || columns.some((name) => name in after)),
     );
   const idsOf = (changes: RowChange[]) => changes.map(({ key }) => JSON.parse(key)[0] as string);
   const stateOf = (table: string, id: string) =>

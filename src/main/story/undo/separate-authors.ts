@@ -74,11 +74,11 @@ export class AuthorSeparator {
     const changed = [read(last.after), read(other.after)] as const;
     const { text } = mergeIntoText(kind, read(first.before), changed);
     if (!text) return false;
-    const [before, end] = [first.before, other.after];
-    const state = write(text);
-    other.before = before;
-    other.after = { ...end, ...state };
-    first.before = { ...before, ...state };
+    const [start, end] = [first.before, other.after];
+    const middle = write(text);
+    other.before = start;
+    other.after = { ...end, ...middle };
+    first.before = { ...start, ...middle };
     last.after = { ...last.after, ...end };
     for (const { id, before, after } of new Set([other, first, last]))
       this.undoLog.update(id, { beforeJson: before, afterJson: after });
