@@ -161,18 +161,18 @@ export class LlmProvidersModel {
     );
   }
 
-  /** Updates a listed model. `describe` returns null when nothing changes. */
+  /** Updates a listed model. `changesOf` returns null when nothing changes. */
   private updateModel(
     id: string,
     modelId: string,
-    describe: (model: ProviderModel) => Partial<ProviderModel> | null,
+    changesOf: (model: ProviderModel) => Partial<ProviderModel> | null,
   ): ProviderConnection | null {
     const row = this.db.transaction(() => {
       const stored = this.find(id);
       const cache = stored?.modelsCache;
       const model = cache?.chat.find((candidate) => candidate.id === modelId);
       if (!stored || !cache || !model) return null;
-      const changes = describe(model);
+      const changes = changesOf(model);
       if (!changes) return stored;
       const chat = cache.chat.map((other) => (other === model ? { ...model, ...changes } : other));
       return this.write(id, { modelsCache: { ...cache, chat } });

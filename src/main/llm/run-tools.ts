@@ -40,10 +40,10 @@ export class RunTools {
   async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
     this.signal.throwIfAborted();
     if (isTooDeep(parameters))
-      return this.refuse({ id, name, parameters: null }, 'The parameters are nested too deeply.');
+      return this.fail({ id, name, parameters: null }, 'The parameters are nested too deeply.');
     // The length limit of an answer counts only parameters that are streamed.
     if (JSON.stringify(parameters ?? null).length > MAX_ANSWER_LENGTH)
-      return this.refuse({ id, name, parameters: null }, 'The parameters are too long.');
+      return this.fail({ id, name, parameters: null }, 'The parameters are too long.');
     const reason = await this.validate?.({ tool: name, parameters });
     if (reason) {
       this.report.tool({ type: 'tool_abort', name, params: parameters, reason });
@@ -61,12 +61,12 @@ export class RunTools {
       this.report.tool({ ...event, state: 'completed', call: { params: parameters, result }, done: true });
       return { text: asText(result), isError: false };
     } catch (error) {
-      return this.refuse({ id, name, parameters }, toError(error).message);
+      return this.fail({ id, name, parameters }, toError(error).message);
     }
   }
 
-  /** Reports a call that cannot run, and returns the reason for the model. */
-  refuse({ id, name, parameters: params }: ToolCall, reason: string) {
+  /** Reports a failed call, and returns the reason for the model. */
+  fail({ id, name, parameters: params }: ToolCall, reason: string) {
     const call = { params, result: null };
     this.report.tool({ type: 'tool', id, name, state: 'error', status: reason, call, done: true });
     return { text: `Error: ${reason}`, isError: true };

@@ -62,9 +62,9 @@ class ConnectedLlmService implements LlmService {
     completionOpts: CompletionOpts = {},
     options: GenerateOptions = {},
   ): Promise<void> {
-    const run = new AbortController();
+    const controller = new AbortController();
     const { abortSignal } = completionOpts;
-    const signal = abortSignal ? AbortSignal.any([abortSignal, run.signal]) : run.signal;
+    const signal = abortSignal ? AbortSignal.any([abortSignal, controller.signal]) : controller.signal;
     const stopped = rejectOnAbort(signal);
     let runtime: RuntimeConfig;
     try {
@@ -76,7 +76,7 @@ class ConnectedLlmService implements LlmService {
     const onDetectedTraits = this.runtimes.registerDetectedTraits.bind(this.runtimes, runtime);
     const report = new RunReport(callbacks, runtime.traits, onDetectedTraits, signal);
     const stopWatching = this.connections.closed.subscribe(
-      (id) => id === runtime.connection.id && run.abort(connectionGone()),
+      (id) => id === runtime.connection.id && controller.abort(connectionGone()),
     );
     try {
       const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
@@ -85,13 +85,13 @@ class ConnectedLlmService implements LlmService {
       this.storeStatus(runtime, 'connected');
     } catch (error) {
       if (isCancelled(abortSignal)) return report.fail(cancelledError());
-      if (run.signal.aborted) return report.fail(run.signal.reason);
+      if (controller.signal.aborted) return report.fail(controller.signal.reason);
       this.storeStatus(runtime, error instanceof IncompleteAnswerError ? 'connected' : 'error');
       report.fail(this.normalizeError(error, runtime));
     } finally {
       stopWatching();
       // After a failed callback, the service may still be writing.
-      run.abort();
+      controller.abort();
     }
   }
 

@@ -17,10 +17,11 @@ export const NOT_A_MODEL_SERVER = 'A web page answers there, and no model. Check
 export const CONNECTION_LOST = 'The connection broke off before the answer was complete.';
 export const UNKNOWN_FORMAT = 'The answer has a form that no such service uses. Check the address.';
 export const ANSWER_TOO_LONG = 'The answer is longer than that of any model. Check the address.';
+export const ANSWER_TRUNCATED = 'The answer was cut off at the limit of the model.';
+
 /** The error for a stream that ended early. Without any event it was no answer of a model at all. */
 export const incompleteStream = (hasBegun: boolean) =>
   new ServiceError(hasBegun ? CONNECTION_LOST : UNKNOWN_FORMAT);
-export const ANSWER_TRUNCATED = 'The answer was cut off at the limit of the model.';
 
 /** An error whose message is complete: the general advice "check the provider" is not added. */
 export class SelfExplanatoryError extends ServiceError {}

@@ -101,7 +101,7 @@ export const UNKNOWN: ParserState = {
     ...CHANNELS.markers,
     ...PAIRS.flatMap((reasoningTag) => {
       const traits = { reasoningWrapper: 'think-tag', reasoningTag } as const;
-      return reasoningBetween(reasoningTag).markers.map((mark) => ({ ...mark, traits }));
+      return reasoningBetween(reasoningTag).markers.map((marker) => ({ ...marker, traits }));
     }),
   ],
 };

@@ -64,22 +64,23 @@ class Splitter implements ReasoningSplitter {
   }
 
   private split(text: string, { isEnd }: { isEnd: boolean }): Split {
-    const found = { output: '', reasoning: '', nowhere: '' };
+    const texts = { output: '', reasoning: '', nowhere: '' };
     let from = 0;
     let position = 0;
     while (position < text.length) {
-      const marker = findMarker(this.state, text, position);
-      if (marker === 'undecided' && !isEnd) break;
-      if (marker && marker !== 'undecided') {
-        found[this.state.to] += text.slice(from, position);
-        from = position += marker.length;
-        this.enter(marker.mark);
+      const match = findMarker(this.state, text, position);
+      if (match === 'undecided' && !isEnd) break;
+      if (match && match !== 'undecided') {
+        texts[this.state.to] += text.slice(from, position);
+        position += match.length;
+        from = position;
+        this.enter(match.marker);
       } else position++;
     }
-    found[this.state.to] += text.slice(from, position);
+    texts[this.state.to] += text.slice(from, position);
     this.undecidedText = text.slice(position);
-    if (this.outsideChannels !== null) this.outsideChannels += found.nowhere;
-    const { output, reasoning } = found;
+    if (this.outsideChannels !== null) this.outsideChannels += texts.nowhere;
+    const { output, reasoning } = texts;
     return { output, reasoning, ...(this.detectedTraits && { detectedTraits: this.detectedTraits }) };
   }
 
@@ -103,12 +104,12 @@ function initialState({ reasoningWrapper, reasoningTag }: ModelTraits): ParserSt
   return reasoningWrapper === 'none' ? PLAIN : UNKNOWN;
 }
 
-/** The marker at a place in the text. */
+/** The marker at a place in the text, and its length there. */
 function findMarker({ markers }: ParserState, text: string, position: number) {
   let isUndecided = false;
-  for (const mark of markers) {
-    const length = mark.lengthAt(text, position);
-    if (typeof length === 'number') return { mark, length };
+  for (const marker of markers) {
+    const length = marker.lengthAt(text, position);
+    if (typeof length === 'number') return { marker, length };
     isUndecided ||= length === 'undecided';
   }
   return isUndecided ? 'undecided' : null;

@@ -130,9 +130,8 @@ async function readTurn(
   const parts: Part[] = [];
   let finished: FinishReason | undefined;
   const reportPart = ({ text = '', thought }: Part) => (thought ? report.reasoning(text) : report.text(text));
-  for await (const { candidates, promptFeedback, usageMetadata: usage } of await models.generateContentStream(
-    request,
-  )) {
+  const stream = await models.generateContentStream(request);
+  for await (const { candidates, promptFeedback, usageMetadata: usage } of stream) {
     if (promptFeedback?.blockReason)
       throw new IncompleteAnswerError('Google Gemini has refused the request.');
     const [{ content, finishReason } = {}] = candidates ?? [];
@@ -146,14 +145,9 @@ async function readTurn(
     });
   }
   if (!isStreaming) {
-    const partsOf = (isThought: boolean) => parts.filter(({ thought = false }) => thought === isThought);
-    for (const isThought of [true, false])
-      reportPart({
-        thought: isThought,
-        text: partsOf(isThought)
-          .map(({ text = '' }) => text)
-          .join(''),
-      });
+    const textOf = (some: Part[]) => some.map(({ text = '' }) => text).join('');
+    report.reasoning(textOf(parts.filter(({ thought }) => thought)));
+    report.text(textOf(parts.filter(({ thought }) => !thought)));
   }
   report.endTurn();
   const hasCalls = parts.some(({ functionCall }) => functionCall);

@@ -44,7 +44,7 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
         const id = `lmstudio-invalid-tool-${++invalidCalls}`;
         const { name = 'tool', arguments: parameters = null } = request ?? {};
         // A model may also call tools in a run that has none.
-        tools?.refuse({ id, name, parameters }, message);
+        tools?.fail({ id, name, parameters }, message);
         const advice = 'Retry the tool call with valid JSON arguments that match the schema.';
         // The library can only answer a call that it could parse. After any other, the conversation ends.
         return request && `Tool call failed validation: ${message}. ${advice}`;

@@ -15,6 +15,7 @@ export function contextFor(
 ) {
   const needed = estimateTokens(JSON.stringify(request)) + Math.max(maxTokens, ANSWER_TOKENS);
   if (needed <= DEFAULT_CONTEXT) return undefined;
+  // A power of two, so that a growing conversation seldom makes Ollama load the model again.
   return Math.min(2 ** Math.ceil(Math.log2(needed)), modelLength);
 }
 

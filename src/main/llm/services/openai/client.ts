@@ -92,7 +92,7 @@ async function runCalls({ output = [] }: Response, { tools }: Run): Promise<Resp
     const call = { id: call_id, name, parameters: parameters ?? text };
     const answer =
       parameters === undefined
-        ? tools.refuse(call, 'The arguments are no valid JSON.')
+        ? tools.fail(call, 'The arguments are no valid JSON.')
         : await tools.call({ ...call, parameters: withoutForcedNulls(parameters, schema) });
     answers.push({ type: 'function_call_output', call_id, output: answer.text });
   }
