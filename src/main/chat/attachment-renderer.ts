@@ -191,12 +191,12 @@ export class ChatAttachmentRenderer {
 
   private renderPart(
     kind: 'Act' | 'Chapter',
-    { title: named, position }: { title: string; position: number },
+    { title: ownTitle, position }: { title: string; position: number },
     where: SQL,
     { structureMode, knownTexts }: RenderContext,
   ): RenderedPart {
     const number = positionToNumber(position);
-    const title = named.trim() || `${kind} ${number}`;
+    const title = ownTitle.trim() || `${kind} ${number}`;
     const attributes = [xmlAttribute('title', title), xmlAttribute('number', number)];
     const outline = indentXmlLines(this.outline(where, knownTexts, { structureMode }));
     return { title, rendered: element(kind.toLowerCase(), attributes, outline) };

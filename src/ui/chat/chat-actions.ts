@@ -11,16 +11,16 @@ import { shownChatTitle } from './conversations';
 import { useAttempt } from './notify-failures';
 import { copyScrollPosition } from './thread/scroll-anchor';
 
-type Named = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownChatTitle>[0];
+type ListedChat = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownChatTitle>[0];
 
 /**
  * Actions on a whole chat. `show` is called with each new chat and copy. The component that uses them must render
  * `dialog`.
  */
-export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => unknown) {
+export function useChatActions(show: (chat: Pick<ListedChat, 'id' | 'novelId'>) => unknown) {
   const translate = useTexts();
   const attempt = useAttempt();
-  const changeChats = useChange<Named[]>(CHATS_QUERY_KEY);
+  const changeChats = useChange<ListedChat[]>(CHATS_QUERY_KEY);
   const { ask, dialog } = useConfirmation();
   return {
     dialog,
@@ -32,22 +32,24 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
       return created?.data;
     },
 
-    rename: ({ id: conversationId }: Pick<Named, 'id'>, title: string) =>
+    rename: ({ id: conversationId }: Pick<ListedChat, 'id'>, title: string) =>
       attempt(() => {
         const data = { title, userRenamed: true };
-        return changeChats(withFields<Named>(conversationId, data), () =>
+        return changeChats(withFields<ListedChat>(conversationId, data), () =>
           bridge.chat.updateConversation({ conversationId, data }),
         );
       }),
 
     /** The copy is listed at once, and shown at the same scroll position when the program has copied the messages. */
-    async clone(chat: Named) {
+    async clone(chat: ListedChat) {
       const { id: conversationId, title, characterName } = chat;
       const copyTitle = characterName ? title : translate('system.copyOf', { title: shownChatTitle(chat) });
       const copy = { ...chat, ...newRow(), title: copyTitle };
       // Lists of other novels do not contain the chat, and get no copy.
-      const withCopy = (chats: Named[]) =>
-        chats.some(({ id }) => id === conversationId) ? [copy, ...without<Named>(copy.id)(chats)] : chats;
+      const withCopy = (chats: ListedChat[]) =>
+        chats.some(({ id }) => id === conversationId)
+          ? [copy, ...without<ListedChat>(copy.id)(chats)]
+          : chats;
       const cloned = await attempt(
         () =>
           changeChats(withCopy, () =>
@@ -61,7 +63,7 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
     },
 
     /** Deletes the chat if the writer confirms that. `closeChat` is called first, and may show another chat. */
-    async remove(chat: Named, closeChat?: () => void) {
+    async remove(chat: ListedChat, closeChat?: () => void) {
       const { id: conversationId, novelId } = chat;
       const question = {
         text: translate('chat.list.deleteConfirm', { title: shownChatTitle(chat) }),
@@ -88,5 +90,5 @@ export function useChatActions(show: (chat: Pick<Named, 'id' | 'novelId'>) => un
 /** Returns a function that opens a chat in its own window. */
 export function useOpenWindow() {
   const attempt = useAttempt();
-  return ({ id }: Pick<Named, 'id'>) => attempt(() => bridge.chat.openDetached({ conversationId: id }));
+  return ({ id }: Pick<ListedChat, 'id'>) => attempt(() => bridge.chat.openDetached({ conversationId: id }));
 }

@@ -22,6 +22,7 @@ export const chatQueries = {
   conversations: (novelId: string | null) => [CHATS_QUERY_KEY, 'ofNovel', novelId],
   summaries: [CHATS_QUERY_KEY, 'summaries'],
   conversation: (id: string | null) => [CHATS_QUERY_KEY, 'one', id],
+  /** Without a branch, the key stands for all branches of the chat. */
   branchContent: (conversationId: string | null, ...branchId: (string | null)[]) => [
     'chat',
     'branchContent',

@@ -24,13 +24,14 @@ export function chooseChatModel(
   prompt: Prompt | null,
   candidates: (Partial<ModelConfig> | null)[],
 ) {
-  const { enabledConnections: connections, availabilityMap: availability, modelOptions } = models;
+  const { connections: allConnections, enabledConnections: connections, modelOptions } = models;
+  const { availabilityMap: availability } = models;
   const firstUsable = firstUsableModel({ connections, availability });
   const isUsable = (model: Partial<ModelConfig> | null): model is ModelConfig =>
     isModelUsable(model, { connections, availability });
   const preferredModel = candidates.find(isUsable) ?? firstUsable;
   const selectedModelKey = preferredModel && modelOptionKey(preferredModel);
-  const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions, models.connections) : [];
+  const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions, allConnections) : [];
   const promptDefaultOption = promptModelOptions[0] ?? null;
 
   const firstConnection = connections[0] ?? null;

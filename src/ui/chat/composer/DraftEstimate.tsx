@@ -64,7 +64,7 @@ function useSummary(estimate: TokenEstimate) {
         total: contextLength?.toLocaleString(locale),
         percent: oneDecimal(percent, locale),
       })
-    : formatCount('draftTokensOnly', promptTokens || null);
+    : formatCount('draftTokensOnly', promptTokens);
   const parts = [
     formatCount('draftMessageTokens', messageTokens),
     formatCount('draftAttachmentTokens', attachmentTokens),

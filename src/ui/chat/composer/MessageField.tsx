@@ -32,10 +32,11 @@ export function MessageField(props: MessageFieldProps) {
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const { key, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event;
     if (key !== 'Enter' || nativeEvent.isComposing || altKey) return;
-    if (!ctrlKey && !metaKey && shiftKey) return;
+    const isModified = ctrlKey || metaKey;
+    if (shiftKey && !isModified) return;
     event.preventDefault();
     event.stopPropagation();
-    if (ctrlKey || metaKey) props.onModifiedEnter?.(event);
+    if (isModified) props.onModifiedEnter?.(event);
     else props.onEnter?.();
   };
   return (

@@ -11,11 +11,11 @@ export function BranchNavigator({ slot }: { slot: ChatBranchSlot }) {
   const translate = useTexts();
   const { onStepBranch } = useContext(ThreadActionsContext)!;
   const { slotId, anchorMessageId, variantBranchIds, selectedVariantBranchId } = slot;
-  const at = variantBranchIds.indexOf(selectedVariantBranchId);
+  const index = variantBranchIds.indexOf(selectedVariantBranchId);
   const total = variantBranchIds.length;
   const steps = [
-    { step: -1, name: 'previousBranch', Icon: ChevronLeft, isPossible: at > 0 },
-    { step: 1, name: 'nextBranch', Icon: ChevronRight, isPossible: at >= 0 && at < total - 1 },
+    { step: -1, name: 'previousBranch', Icon: ChevronLeft, isPossible: index > 0 },
+    { step: 1, name: 'nextBranch', Icon: ChevronRight, isPossible: index >= 0 && index < total - 1 },
   ] as const;
   const [back, next] = steps.map(({ step, name, Icon, isPossible }) => {
     const label = translate(`chat.thread.${name}`);
@@ -46,7 +46,7 @@ export function BranchNavigator({ slot }: { slot: ChatBranchSlot }) {
     >
       {back}
       <Typography variant="caption" color="text.secondary" aria-live="polite">
-        {translate('chat.thread.branchCounter', { current: Math.max(at, 0) + 1, total })}
+        {translate('chat.thread.branchCounter', { current: Math.max(index, 0) + 1, total })}
       </Typography>
       {next}
     </Box>

@@ -41,9 +41,9 @@ const Block = memo(({ text, marks }: { text: string; marks?: readonly SearchMark
 
 /** Renders Markdown. A text that would take too long or that fails is shown as plain text. */
 export function drawText(text: string, marks?: readonly SearchMark[]): ReactNode {
-  const draw = (...reading: NonNullable<Options['remarkPlugins']>) =>
+  const draw = (...plugins: NonNullable<Options['remarkPlugins']>) =>
     Markdown({
-      remarkPlugins: [...reading, keepLineBreaks],
+      remarkPlugins: [...plugins, keepLineBreaks],
       rehypePlugins: marks ? [linkRemoteImages, () => drawMarks(marks)] : [linkRemoteImages],
       urlTransform: keepSafeAddress,
       components,

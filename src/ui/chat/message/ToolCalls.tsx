@@ -7,7 +7,7 @@ import type { ChatToolInvocation } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
 import { describeArguments, outcomeOf } from './metadata';
 
-const marks = {
+const icons = {
   success: <CheckCircle color="success" />,
   empty: <RemoveCircle color="info" />,
   running: <CircularProgress size={14} color="info" />,
@@ -39,7 +39,7 @@ function ToolCall({ invocation }: { invocation: ChatToolInvocation }) {
       </Typography>
       <Tooltip title={[status, invocation.error].filter(Boolean).join(': ')}>
         <Box role="img" aria-label={status} sx={{ display: 'flex', '& svg': { fontSize: 16 } }}>
-          {marks[outcome]}
+          {icons[outcome]}
         </Box>
       </Tooltip>
     </Box>

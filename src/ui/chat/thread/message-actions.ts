@@ -39,7 +39,7 @@ export function buildMessageActions(latest: {
   /** Keeps the last message that an action does not change at its place on the screen. */
   function keepInPlace(message: ChatMessage | undefined) {
     latest.current.scrollAnchor.current?.hold({
-      at: message ? [messageSelector(message.id)] : [],
+      selectors: message ? [messageSelector(message.id)] : [],
       scrollsIntoView: true,
       // The pressed button may disappear with its message.
       focus: '[data-chat-message-id][tabindex="0"]',
@@ -110,7 +110,7 @@ export function buildMessageActions(latest: {
     if (!next || !(await latest.current.editing.onCancelEdit())) return;
     const navigator = `[data-chat-branch-slot-id="${CSS.escape(slotId)}"]`;
     latest.current.scrollAnchor.current?.hold({
-      at: [navigator, messageSelector(anchorMessageId)],
+      selectors: [navigator, messageSelector(anchorMessageId)],
       focus: `${navigator} [data-step="${step}"]`,
     });
     latest.current.selectBranch(next);

@@ -26,8 +26,8 @@ type Find = () => Element | null | undefined;
 
 /** The part of the view that must not move while the messages are replaced. */
 interface Hold {
-  /** Selectors. The first element that exists keeps its place on the screen. */
-  at: string[];
+  /** The first element that exists keeps its place on the screen. */
+  selectors: string[];
   /** Whether to scroll to the element if it was outside the view. */
   scrollsIntoView?: boolean;
   /** The selector of the element that gets the focus, if the focused one was removed. */
@@ -96,13 +96,14 @@ export class ScrollAnchor {
     this.savePosition();
   }
 
-  /** Ends `hold` if the messages were requested after it began. `askedAt` is the time of the request. */
-  release(askedAt: number): void {
+  /** Ends `hold` if the messages were requested after it began. */
+  release(requestedAt: number): void {
     const { held, scroller } = this;
-    if (!held || askedAt < held.since) return;
+    if (!held || requestedAt < held.since) return;
     this.restore();
     this.held = null;
-    const element = held.scrollsIntoView && held.at.length > 0 && scroller.querySelector(held.at.join());
+    const selector = held.selectors.join();
+    const element = held.scrollsIntoView && selector && scroller.querySelector(selector);
     if (element) this.reveal(element);
     this.savePosition();
   }
@@ -162,7 +163,7 @@ export class ScrollAnchor {
     this.isAtEnd = this.isEndRendered && distance < FOLLOW_DISTANCE;
     const index = rows.findIndex((row) => this.isInSight(row));
     const id = rows[index]?.getAttribute('data-chat-message-id');
-    const selectors = [...(this.held?.at ?? []), ...(id ? [messageSelector(id)] : [])];
+    const selectors = [...(this.held?.selectors ?? []), ...(id ? [messageSelector(id)] : [])];
     this.anchors = selectors.flatMap((selector) => {
       const find = () => scroller.querySelector(selector);
       const element = find();

@@ -14,7 +14,7 @@ export function useShownMessages(
   branchId: string | null,
   branchContent: BranchContent | undefined,
 ) {
-  const isOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
+  const isStreamOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
   const isStreamedHere = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
   const needsRefresh = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
   const endedAt = useChatStream(conversationId, (stream) => stream.endedAt) ?? 0;
@@ -33,8 +33,9 @@ export function useShownMessages(
   }, [isRefreshed, conversationId]);
 
   // While another branch loads, the messages still belong to the previous one.
-  const isShownBranch = isOfBranch && (!branchContent || branchContent.branchId === branchId);
-  const isStreamVisible = isShownBranch && (isStreamedHere || (needsRefresh && !isRefreshed));
+  const isOtherBranchShown = branchContent !== undefined && branchContent.branchId !== branchId;
+  const hasUnloadedReply = isStreamedHere || (needsRefresh && !isRefreshed);
+  const isStreamVisible = isStreamOfBranch && !isOtherBranchShown && hasUnloadedReply;
   const replyId = isStreamVisible ? (streamedId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
   /**
    * Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. Data

@@ -60,17 +60,15 @@ export const deleteNotes = editingTool({
     .refine(({ id, ids }) => id !== undefined || ids?.length, 'id or ids is required.'),
   run({ id, ids = [], confirm }, call) {
     if (!confirm) requireConfirmation('Deleting notes requires confirm=true.');
-    const noteIds = [...new Set([id, ...ids])].filter(
-      (each) => each !== undefined && each !== '',
-    ) as string[];
+    const noteIds = [...new Set([id, ...ids])].filter(Boolean) as string[];
     if (noteIds.length > MAX_NOTES)
       throw new Error(`Too many note ids provided. Maximum allowed is ${MAX_NOTES}.`);
     const foundIds = new Set(findNotes(call, noteIds).map((note) => note.id));
-    const missing = noteIds.filter((each) => !foundIds.has(each));
+    const missing = noteIds.filter((noteId) => !foundIds.has(noteId));
     if (missing.length) throw new Error(`Notes not found for the active novel: ${missing.join(', ')}`);
-    const deleted = noteIds.map((each) => {
-      const { name = null } = call.notes.remove(each, call.options);
-      return { id: each, name };
+    const deleted = noteIds.map((noteId) => {
+      const { name = null } = call.notes.remove(noteId, call.options);
+      return { id: noteId, name };
     });
     return { deleted };
   },
