@@ -173,7 +173,8 @@ test('a failed reply shows an error in the chat, and Retry repeats the question'
   ]);
 });
 
-test('a new answer that fails is not announced as a reply', async () => {
+test('a reply is announced even if its new chat loads late, but not a new answer that fails', async () => {
+  delayRequest(program, chat.listMessages.channel, shortDelay);
   await beginChat('Nothing.');
   const announced = () =>
     page.$$eval('aside [role=status]', (all) => all.map(({ textContent }) => textContent));

@@ -140,7 +140,7 @@ export function ReplyAnnouncement({
 }: ReplyAnnouncementProps) {
   const translate = useTexts();
   const name = chatRoleLabel('assistant', translate, characterName);
-  const isReplyExpected = useRef(isStreaming);
+  const isReplyExpected = useRef(isStreaming || getChatStreamState(conversationId).pendingRefresh);
   const [announcement, setAnnouncement] = useState('');
   useEffect(() => {
     if (isStreaming) {
