@@ -1,6 +1,6 @@
 import { and, eq, gt, gte, max, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
-import { docToPlainText, type EditorDocument } from '#shared/documents/index';
+import { docToPlainText, type EditorDocument, plainTextToDoc } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
 import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
 import { RecordModel } from '../records/record-model';
@@ -101,7 +101,7 @@ export class SceneRevisionsModel extends RecordModel<
     const stored = same && this.getOne(same.id)!;
     if (stored && (!previous || current === same)) return { revision: stored, isNew: false };
     const before = previous && this.getOne(previous.id);
-    if (before && differInIdsOnly(before, document))
+    if (before && hasSameText(before, document))
       return { revision: this.takeIds(before, document, stored), isNew: false };
     const revision = stored ?? this.insert(sceneId, document, source);
     if (previous) {
@@ -252,7 +252,7 @@ export class SceneRevisionsModel extends RecordModel<
   /** Whether the current revision has this text, perhaps with other paragraph ids. */
   isCurrent(sceneId: string, content: EditorDocument | null): boolean {
     const current = this.current(sceneId);
-    return current !== undefined && differInIdsOnly(this.getOne(current.id)!, revisionContent(content));
+    return current !== undefined && hasSameText(this.getOne(current.id)!, revisionContent(content));
   }
 
   /** Replaces the current revision after the editor has reached its text, but with other paragraph ids. */
@@ -316,10 +316,7 @@ export class SceneRevisionsModel extends RecordModel<
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
     if (!current || current.contentHash === document.contentHash) return;
-    const { done, undone } = this.services.undoLog.getAdjacent(textScope(sceneId));
-    const next = this.getOne(String((direction === 'undo' ? done?.before : undone?.after)?.revisionId));
-    // The text may have got the ids of its blocks only when an editor opened it.
-    const revision = next && differInIdsOnly(next, document) ? next : this.keep(sceneId, content);
+    const revision = this.keep(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
     recordEditorStep(this.services.undoLog, { ...changeOf(revision), ...states }, direction);
   }
@@ -360,14 +357,15 @@ export class SceneRevisionsModel extends RecordModel<
 export const textScope = (sceneId: string) =>
   ({ entityType: 'scene', entityId: sceneId, actionType: 'scene.content.revision' }) as const;
 
-type RevisionText = Pick<SceneRevision, 'contentText' | 'contentJson'>;
+type RevisionText = Pick<SceneRevision, 'contentHash' | 'contentText' | 'contentJson'>;
 
-/** Whether only an editor has added ids to the blocks. Such a change gets no undo step, as its undo would change nothing. */
-function differInIdsOnly(one: RevisionText, other: RevisionText): boolean {
+/** Whether two texts are the same but for the ids that an editor gives to the blocks. Adding those is no undo step. */
+export function hasSameText(one: RevisionText, other: RevisionText): boolean {
   const withoutIds = ({ contentJson }: RevisionText) =>
-    JSON.stringify(editorSchemas.scene.nodeFromJSON(contentJson), (name, value) =>
+    JSON.stringify(editorSchemas.scene.nodeFromJSON(contentJson ?? plainTextToDoc('')), (name, value) =>
       name === 'id' ? undefined : value,
     );
+  if (one.contentHash === other.contentHash) return true;
   try {
     return one.contentText === other.contentText && withoutIds(one) === withoutIds(other);
   } catch {

@@ -160,6 +160,19 @@ test('bold type that was undone in the editor leaves no undo step, though the ed
   expect(story.undoHistory.list()).toEqual([]);
 });
 
+test('a redo in the editor to words that no revision has does not end the redo of other changes', async () => {
+  text();
+  story.scenes.update('dawn', { summary: 'Rain' });
+  await story.undoHistory.undo();
+  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const content = paragraph('Ann rows home.');
+  story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content, direction: 'redo' });
+  story.scenes.update('dawn', { content, __basedOn, __stepped: 'redo' });
+  const [summary] = story.undoHistory.list({ status: 'redo' });
+  await story.undoHistory.redo({ id: summary!.id, by: 'key' });
+  expect(story.scenes.getOne('dawn')!.summary).toBe('Rain');
+});
+
 test('words in a novel that was deleted before they had a revision hinder no later change', async () => {
   const other = story.novels.create({ title: 'Other' });
   openEditor()('Ann rows home.');

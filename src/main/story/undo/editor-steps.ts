@@ -14,7 +14,8 @@ export function recordEditorStep(undoLog: UndoHistoryModel, change: UndoDraft, d
   const { done, undone } = undoLog.getAdjacent(change);
   const entry = direction === 'undo' ? done : undone;
   if (entry) splitEntry(undoLog, entry, state);
-  else if (direction === 'redo') undoLog.record(change);
+  // It was made before the undo, so everything else that was undone can still be redone.
+  else if (direction === 'redo') undoLog.record({ ...change, isLate: true });
   else {
     // No entry contains the undone words, because they were stored when the record was created.
     const words = { ...change, before: change.after, after: change.before };

@@ -2,7 +2,7 @@ import type { EditorDocument } from '#shared/documents/index';
 import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records/undo';
 import { logger } from '../../storage/logging';
 import { revisionContent } from '../../storage/scene-text';
-import { type SceneRevisionsModel, textScope } from '../scene-revisions';
+import { hasSameText, type SceneRevisionsModel, textScope } from '../scene-revisions';
 import type { Direction } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
@@ -83,16 +83,9 @@ export class SceneEditorSync {
       log.debug('syncSceneRevision: missing revisions', details);
       return neither;
     }
-    const { contentHash: hash, contentText: text } = revisionContent(content);
-    const [matchesBefore, matchesAfter] = [old.contentHash === hash, current.contentHash === hash];
-    log.debug('syncSceneRevision: hash check', { sceneId, entryId, matchesBefore, matchesAfter, undoneAt });
-    if (matchesBefore || matchesAfter) return { isBefore: matchesBefore, isAfter: matchesAfter };
-
-    // The editor may have given new ids to the paragraphs of the same text.
-    const matchesBeforeText = old.contentText === text;
-    const matchesAfterText = current.contentText === text;
-    log.debug('syncSceneRevision: text fallback', { sceneId, entryId, matchesBeforeText, matchesAfterText });
-    if (matchesBeforeText === matchesAfterText) return neither;
-    return { isBefore: matchesBeforeText, isAfter: matchesAfterText };
+    const document = revisionContent(content);
+    const [isBefore, isAfter] = [hasSameText(old, document), hasSameText(current, document)];
+    log.debug('syncSceneRevision: compared', { sceneId, entryId, isBefore, isAfter, undoneAt });
+    return { isBefore, isAfter };
   }
 }
