@@ -411,6 +411,33 @@ test('words and a label set right after them are undone in their order, also aft
   }
 });
 
+test('words typed in turn in a text and in its summary are undone and redone in their order', async () => {
+  const [scene] = (await openNovel(paragraphs('Low tide.'))).sceneIds as [string];
+  const summary = () => page.$eval(`#scene-${scene} .scene-summary`, (field) => field.textContent.trim());
+  const enterSummary = async () => {
+    await page.click(`#scene-${scene} .scene-summary`);
+    await page.waitForSelector(`#scene-${scene} .scene-summary .ProseMirror:focus`);
+  };
+  const states: string[] = [];
+  const state = async () => `${await shown(page, scene)} / ${await summary()}`;
+  for (const word of ['One', 'Two']) {
+    await enterSummary();
+    await page.keyboard.type(word);
+    states.push(await state());
+    await putCaretAfter(page, scene, 'tide.');
+    await page.keyboard.type(word);
+    states.push(await state());
+  }
+  for (const expected of states.slice(0, -1).toReversed()) {
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await state()).toBe(expected));
+  }
+  for (const expected of states.slice(1)) {
+    await pressWithControl(page, 'y');
+    await eventually(async () => expect(await state()).toBe(expected));
+  }
+});
+
 test('a subtitle that was just undone comes back with the redo key', async () => {
   const [scene] = (await openNovel(paragraphs('One.'))).sceneIds as [string];
   const subtitles = () => page.$$(`#scene-${scene} .scene-subtitle`);

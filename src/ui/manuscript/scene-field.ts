@@ -20,6 +20,7 @@ export function useSceneField(scene: StructureScene, field: 'subtitle' | 'summar
     statusKey: `scene-${field}-${id}`,
     stored: scene[field] ?? null,
     delay: 1500,
+    hasOwnSteps: field === 'summary',
     asRequest: (text, __undoGroupId, __stepped) =>
       requestOf(scenes.update, id, { [field]: text, __undoGroupId, __stepped }),
     save: (text, __undoGroupId, __stepped) =>

@@ -47,6 +47,8 @@ export interface AutosaveOptions<Value> {
   isSame?: (one: Value, other: Value) => boolean;
   /** True when the field reports its own undo and redo steps to the program. Otherwise each of them is saved alone. */
   reportsSteps?: boolean;
+  /** True for a text whose editor adds its steps to those that the undo key takes back. */
+  hasOwnSteps?: boolean;
   /** Called for the first failure only. The text stays, and saving is retried until it succeeds. */
   onFailure?: (message: string) => void;
   /** Called when every save so far has its answer. Edits may be unsaved then. */
@@ -122,8 +124,8 @@ export function saverFor<Value>(register: SavingRegister, options: AutosaveOptio
   return existing?.isUnsaved ? existing : new EditSaver(register, options);
 }
 
-/** Whether the page is just sending what was typed, not what the writer has clicked. */
-export let isSendingEdit = false;
+/** The options of the saver that is just sending what was typed. Undefined while the page sends what was clicked. */
+export let sentEdit: Pick<AutosaveOptions<never>, 'hasOwnSteps'> | undefined;
 
 export class EditSaver<Value> {
   value: Value;
@@ -207,9 +209,9 @@ export class EditSaver<Value> {
   /** Sends a value, even if the program has it already. */
   readonly send = (value: Value, save = this.options.save): Promise<void> => {
     const { edits, isSaving: isAhead } = this;
-    isSendingEdit = true;
+    sentEdit = this.options;
     const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped, this.basis);
-    isSendingEdit = false;
+    sentEdit = undefined;
     this.sent = value;
     this.unanswered += 1;
     this.report('saving');

@@ -43,6 +43,8 @@ export class TextSteps {
     const forget = () => {
       for (const direction of ['undo', 'redo'] as const)
         this.steps[direction] = this.steps[direction].filter((step) => step.editor !== editor);
+      // What was typed there is from now on undone by the program.
+      this.lastChange.undo = this.lastChange.redo = lastRequest() + 1;
       this.onChange();
     };
     editor.on('transaction', this.addStep);

@@ -10,7 +10,7 @@ import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { readStoryAgain } from '../records/refreshers';
-import { isSendingEdit } from '../saving/autosave';
+import { sentEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
@@ -125,7 +125,8 @@ export class UndoRedo {
 
   /** Call it before a change of the story is sent. What was typed before it is stored before it. */
   readonly beginChange = () => {
-    if (!isSendingEdit) this.saving.saveNow();
+    if (!sentEdit) this.saving.saveNow();
+    if (sentEdit?.hasOwnSteps) return;
     this.texts.noteChange();
     this.texts.endRedo();
   };
