@@ -58,16 +58,13 @@ export function mergeWithStored(own: unknown, options: OwnText, stored: unknown)
   }
   const form = own ?? stored;
   if (typeof form === 'object' && !isDocument(form)) {
-    const [mine, before, now] = [own, known, stored] as [Values | null, Values | null, Values];
-    const memberOf = (values: Values | null, name: string) => (values ? values[name] : null);
+    const partOf = (value: unknown, name: string) =>
+      value ? (value as Record<string, unknown>)[name] : null;
     const merge = (name: string) =>
-      [
-        name,
-        mergeWithStored(memberOf(mine, name), { ...options, known: memberOf(before, name) }, now[name]),
-      ] as const;
-    const merged = Object.fromEntries(Object.keys(form).map(merge));
+      mergeWithStored(partOf(own, name), { ...options, known: partOf(known, name) }, partOf(stored, name));
+    const merged = Object.fromEntries(Object.keys(form).map((name) => [name, merge(name)]));
     // A detail that the writer has emptied is stored as null, unless it contains new words of others.
-    return mine || Object.values(merged).some(Boolean) ? merged : null;
+    return own || Object.values(merged).some(Boolean) ? merged : null;
   }
   if (isAhead) refuseAhead();
   const change = [toEditorDocument(known), toEditorDocument(stored)] as const;
@@ -101,7 +98,5 @@ export function mergeColumns(own: unknown, known: unknown, stored: unknown): unk
 
 /** Whether a column contains a document, also as a JSON string within other JSON. */
 const holdsDocument = (value: unknown) => typeof value === 'string' && /^\{.*"type\\?":\\?"doc/.test(value);
-
-type Values = Record<string, unknown>;
 
 const isDocument = (value: object) => 'type' in value && value.type === 'doc';

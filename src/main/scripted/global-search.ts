@@ -47,9 +47,9 @@ export function seedGlobalSearchFixtures(
         role: 'assistant',
         content: `Lantern moss grows all over the ${branchName}.`,
       } as const;
-      const messages = [question, answer].map((message, place) => ({
+      const messages = [question, answer].map((message, position) => ({
         ...message,
-        createdAt: after(23 + 2 * index + place),
+        createdAt: after(23 + 2 * index + position),
       }));
       return { title, createdAt: after(21 + index), messages };
     });

@@ -97,8 +97,8 @@ const commands: Record<E2ECommandKind, (call: Call) => Promise<string>> = {
 
   renameSeededNote: async (call) => {
     const query = { query: 'Seeded Note', scope: 'title', limit: 5 };
-    const found = (await call('e2e-search-notes', 'search_notes', query)) as Matches;
-    const note = found?.matches?.find(({ name }) => name === 'Seeded Note');
+    const result = (await call('e2e-search-notes', 'search_notes', query)) as Matches;
+    const note = result?.matches?.find(({ name }) => name === 'Seeded Note');
     if (!note) throw new Error('E2E command failed: Seeded Note was not found.');
     await call('e2e-update-note', 'update_note', { id: note.id, name: 'Seeded Note Chat Renamed' });
     return 'Updated Seeded Note via E2E tool flow.';

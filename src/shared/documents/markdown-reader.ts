@@ -158,9 +158,9 @@ function findEmphasis(text: string, at: number, unclosed: Set<string>) {
 }
 
 function findClosing(text: string, marker: string, from: number): number {
-  let found = text.indexOf(marker, from);
-  while (found > 0 && text[found - 1] === '\\') found = text.indexOf(marker, found + 1);
-  return found;
+  let end = text.indexOf(marker, from);
+  while (end > 0 && text[end - 1] === '\\') end = text.indexOf(marker, end + 1);
+  return end;
 }
 
 function appendText(nodes: DocumentNode[], text: string) {

@@ -71,13 +71,13 @@ const LINES = ['paragraph', 'heading', 'horizontalRule'];
  * for a recursive search.
  */
 function paragraphsIn(blocks: DocumentNode[], isHidden = false): DocumentNode[] {
-  const found: DocumentNode[] = [];
-  const open = blocks.toReversed();
-  for (let block = open.pop(); block; block = open.pop()) {
+  const paragraphs: DocumentNode[] = [];
+  const remaining = blocks.toReversed();
+  for (let block = remaining.pop(); block; block = remaining.pop()) {
     if (!isHidden && isLeftOut(block, { excludeAiHiddenSections: true }))
-      found.push({ ...block, content: paragraphsIn(childNodes(block), true) });
-    else if (LINES.includes(block.type)) found.push(block);
-    else for (const child of childNodes(block).reverse()) open.push(child);
+      paragraphs.push({ ...block, content: paragraphsIn(childNodes(block), true) });
+    else if (LINES.includes(block.type)) paragraphs.push(block);
+    else for (const child of childNodes(block).reverse()) remaining.push(child);
   }
-  return found;
+  return paragraphs;
 }

@@ -39,7 +39,8 @@ function parseSimpleHtml(html: string): SimpleHtmlToken[] {
     if (!name) return [{ type: 'text', text: decodeHtmlEntities(token) }];
     const tag = TAGS.find((candidate) => candidate === name.toLowerCase());
     if (!tag) return [];
-    return [{ type: tag === 'br' || selfClosing ? 'self' : closing ? 'close' : 'open', tag }];
+    if (tag === 'br' || selfClosing) return [{ type: 'self', tag }];
+    return [{ type: closing ? 'close' : 'open', tag }];
   });
 }
 

@@ -83,8 +83,8 @@ function settleBlocks(texts: Texts, pairs: Set<string>): Texts {
     const ids = [...all.keys()];
     return new Set(ids.filter((_, at) => !ids.slice(Math.max(0, at - 1), at + 2).some(isMissing)));
   });
-  for (const [id, known] of blocks[0]!) {
-    const [own, theirs] = [blocks[1]!.get(id), blocks[2]!.get(id)];
+  for (const id of blocks[0]!.keys()) {
+    const [known, own, theirs] = blocks.map((all) => all.get(id));
     if (!id || !known?.isTextblock || !own || !theirs || !separateBlocks.every((ids) => ids.has(id)))
       continue;
     const isOnlyTheirs = known.content.eq(own.content);
@@ -305,7 +305,8 @@ function versionOf(known: Token[], row: Token[]): Version {
 /** The part of another author's change that the writer has not made as well. */
 function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   const { from, to, written } = edit;
-  const same = own.find((other) => other.from === from && (other.to === to || (from < to && to < other.to)));
+  // New words are compared only with new words, and changed ones also with a longer change.
+  const same = own.find((other) => other.from === from && (from < to ? other.to >= to : other.to === to));
   // If one author has deleted the words and the other has replaced them, they have nothing in common.
   if (!same || !written.length !== !same.written.length) return edit;
   const count = Math.min(written.length, same.written.length);

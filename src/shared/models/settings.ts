@@ -60,7 +60,7 @@ export function defaultModelOf(
   const configured = settingOf(connection, setting);
   const isBuiltIn = configured === providerDefinitions[providerKey].defaultSettings[setting];
   const listed = modelsCache?.chat.map(({ id }) => id) ?? [];
-  const isMissing = listed.length > 0 && !listed.includes(configured);
-  if (configured && !(isBuiltIn && isMissing)) return configured;
+  const isSkipped = isBuiltIn && listed.length > 0 && !listed.includes(configured);
+  if (configured && !isSkipped) return configured;
   return listed.find((id) => enabledModels.includes(id)) ?? enabledModels[0] ?? null;
 }

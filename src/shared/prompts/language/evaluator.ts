@@ -193,6 +193,7 @@ export class TemplateEvaluator {
     const values: ReadyValue[] = [];
     for (const arg of args) {
       const value = yield* this.evaluateExpression(arg);
+      // An argument without a value counts as missing, so that the function uses its default.
       if (value !== undefined) values.push(yield* this.prepareOperand(value));
     }
     const result = yield* this.ready(called.call(values));
