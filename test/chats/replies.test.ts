@@ -174,11 +174,12 @@ test('a failed reply shows an error in the chat, and Retry repeats the question'
 });
 
 test('a reply is announced even if its new chat loads late, but not a new answer that fails', async () => {
-  delayRequest(program, chat.listMessages.channel, shortDelay);
+  const delay = delayRequest(program, chat.listMessages.channel, shortDelay);
   await beginChat('Nothing.');
   const announced = () =>
     page.$$eval('aside [role=status]', (all) => all.map(({ textContent }) => textContent));
   await eventually(async () => expect(await announced()).toContain('Assistant has replied.'));
+  delay.mockRestore();
   models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
   await click('Regenerate response');
   await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
