@@ -174,6 +174,7 @@ export const confusions: Rule[] = [
     wrong: [
       '[Their] not coming back. → They’re',
       '[Their] going home now. → They’re',
+      'The moment [their] on the road, we leave. → they’re',
       '[There] both asleep. → They’re',
       '[Their] going to kill us. → They’re',
       'If [there] late again, we leave. → they’re',

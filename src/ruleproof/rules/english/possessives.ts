@@ -199,6 +199,7 @@ export const needsContraction = rule((place) => {
     const isDoing = /^(?:t?here|back)$/.test(first) || lexicon.isGerund(first);
     return (isDoing || nothingOwned.test(classes)) && !hasVerb(next, lexicon);
   }
+  // "The moment their on the road, we leave."
   if (position === 'thing' || position === 'other')
     return word !== 'there' && first !== 'all' && /^(?:[dot]|p[dot]|r+[dt])/.test(classes);
   const gerundIndex = first === 'not' || classes.startsWith('r') ? 1 : 0;
@@ -211,6 +212,7 @@ export const needsContraction = rule((place) => {
       /^d?r*ar*(?:[tsp.]|$)/.test(classes) || (/^r+\.?$/.test(classes) && lexicon.isAdjective(first));
     return ((/^(?:not|only|just)$/.test(first) && classes[1] !== 'v') || isState) && !hasVerb(next, lexicon);
   }
+  // "Its been years", "its like rain".
   if (/^(?:like|about|been)$/.test(first)) return !/^.[.x]/.test(classes);
   return nothingOwned.test(classes);
 });
