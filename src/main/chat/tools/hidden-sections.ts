@@ -20,6 +20,7 @@ export function keepHiddenSections(before: unknown, after: EditorDocument | null
 
 function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
   const merged = [...after];
+  /** The index after the last block that both texts contain. */
   let position = 0;
   let hasNeighbour = true;
   /** Hidden sections whose block is gone. */

@@ -33,9 +33,8 @@ export function useChatPanel(props: ChatSidebarProps) {
 
   const areAllDetached = Boolean(conversations?.length) && available!.length === 0;
   // When all chats are open in their own windows, the first one that is closed there is shown here at once.
-  useReportShownChats(
-    (areAllDetached ? conversations! : conversation ? [conversation] : []).map(({ id }) => id),
-  );
+  const shownChats = areAllDetached ? conversations! : [conversation].filter((chat) => chat !== null);
+  useReportShownChats(shownChats.map(({ id }) => id));
 
   const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
   const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);

@@ -60,6 +60,7 @@ export const plainWords: TextFormat = {
      * text.
      */
     const addsMarkers = text.split('\n').some((line) => isItem(line) && items.has(withoutMarker(line)));
+    // Many models leave out the blank lines between blocks.
     const isBlock = (line: string) =>
       isKnown(line) || (isItem(line) && (addsMarkers || isKnown(withoutMarker(line))));
     const parts = text.split(/\n\s*\n/).flatMap((part) => {

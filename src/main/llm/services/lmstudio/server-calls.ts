@@ -41,12 +41,13 @@ export class ServerCalls {
       this.current = { type: 'tool', id: idOf(++this.count), name: asText(details.tool) ?? 'tool' };
     const { current, report } = this;
     if (!current) return;
-    const call = { params: details.arguments ?? null, result: null };
+    const call = {
+      params: details.arguments ?? (event === 'tool_call.arguments' ? data : null),
+      result: null,
+    };
     switch (event) {
       case 'tool_call.start':
-        return report.tool({ ...current, state: 'running', call, done: false });
       case 'tool_call.arguments':
-        call.params = details.arguments ?? data;
         return report.tool({ ...current, state: 'running', call, done: false });
       case 'tool_call.success': {
         const result = readResult(typeof data === 'string' ? data : details.output);
