@@ -1,10 +1,11 @@
 import type { ChatConversation } from '#shared/records/chat';
+import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { LlmService } from '../llm/generation';
 import { logger } from '../storage/logging';
 import { isCharacterConversation } from './character-chats';
-import { type ChatConversationsModel, DEFAULT_CHAT_TITLE } from './conversations';
+import type { ChatConversationsModel } from './conversations';
 import { AUTO_TITLE_SCHEMA, parseAutoTitle } from './parse-title';
 import type { FirstExchange } from './turns';
 

@@ -1,5 +1,6 @@
 import { and, asc, eq } from 'drizzle-orm';
 import type { ChatConversation, ChatMessage } from '#shared/records/chat';
+import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { Database } from '../storage/database';
@@ -10,11 +11,7 @@ import {
   promptsTable,
 } from '../storage/schema';
 import { isCharacterConversation } from './character-chats';
-import {
-  CHAT_SYSTEM_PROMPT_LIBRARY_ID,
-  resolveCharacterChatPromptId,
-  resolvePromptIdByLibraryId,
-} from './library-prompts';
+import { resolveCharacterChatPromptId, resolvePromptIdByLibraryId } from './library-prompts';
 import { renderPromptTexts } from './prompt-rendering';
 import { buildChatPromptContext } from './prompt-scope';
 

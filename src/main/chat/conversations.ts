@@ -5,6 +5,7 @@ import {
   ChatConversationPatch,
   ChatConversationSummary,
 } from '#shared/records/chat';
+import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { type ListRules, listPage, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
@@ -15,8 +16,6 @@ import {
   loreEntriesTable,
   novelsTable,
 } from '../storage/schema';
-
-export const DEFAULT_CHAT_TITLE = 'New chat';
 
 const { id, title, updatedAt, characterLoreEntryId } = conversationsTable;
 

@@ -1,9 +1,7 @@
 import { asc, eq } from 'drizzle-orm';
+import { CHARACTER_CHAT_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import type { Database } from '../storage/database';
 import { promptsTable } from '../storage/schema';
-
-export const CHAT_SYSTEM_PROMPT_LIBRARY_ID = 'prompt_lib_chat_system_default';
-const CHARACTER_CHAT_PROMPT_LIBRARY_ID = 'prompt_lib_chat_character_default';
 
 /** The id of the writer's copy of a library prompt. */
 export function resolvePromptIdByLibraryId(db: Database, libraryPromptId: string): string | null {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import { createTestDatabase } from '../../../test/support/database';
 import type { LlmProvidersModel } from '../llm/connections';
 import { ModelAvailabilityModel } from '../llm/stored-models';
 import { promptLibraryTable, promptsTable } from '../storage/schema';
-import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from './library-prompts';
 import { ChatSessionSelectionStore } from './session-selection';
 
 let handles: ReturnType<typeof createTestDatabase>;

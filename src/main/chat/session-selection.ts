@@ -1,12 +1,12 @@
 import { desc, eq } from 'drizzle-orm';
 import { defaultModelOf } from '#shared/models/settings';
 import type { ChatSessionSelection } from '#shared/records/chat';
+import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import type { ModelConfig, ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { ModelAvailabilityModel } from '../llm/stored-models';
 import type { Database } from '../storage/database';
 import { promptsTable } from '../storage/schema';
-import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from './library-prompts';
 
 interface Collaborators {
   llmProvidersModel: LlmProvidersModel;

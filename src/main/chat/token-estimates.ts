@@ -78,17 +78,13 @@ export class TokenEstimates {
       contextPack,
     );
     if (messages.length === 0) return null;
-    const systemMessages = messages.filter(({ role }) => role === 'system');
+    const systemTexts = messages.flatMap(({ role, content }) => (role === 'system' ? content : []));
     try {
       return await llmService.estimateTokens({
         messages,
         messageText: text,
         attachmentText: contextPack,
-        systemText:
-          systemMessages
-            .map(({ content }) => content)
-            .join('\n')
-            .trim() || null,
+        systemText: systemTexts.join('\n').trim() || null,
         toolText: novelId ? this.resolveEstimateToolText() : null,
         modelSelection: model,
       });

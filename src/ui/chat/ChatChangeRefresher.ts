@@ -1,9 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
 import { bridge } from '../kit/bridge';
 import { readAgain } from '../kit/records/refreshers';
 import { CHATS_QUERY_KEY, chatQueries, showConversation } from './chat-queries';
-import { DEFAULT_CHAT_TITLE } from './conversations';
 import { getChatStreamState } from './streaming-store';
 
 /** Keeps all loaded chats up to date when they change in any window. Every page contains it. */

@@ -2,9 +2,6 @@ import type { ChatConversation } from '#shared/records/chat';
 import { texts } from '../i18n';
 import { shownTitle } from '../kit/records/default-names';
 
-/** The title of a chat that was named neither by the writer nor by a model. */
-export const DEFAULT_CHAT_TITLE = 'New chat';
-
 /** Translates a title that the program has given. */
 export function shownChatTitle({
   title,

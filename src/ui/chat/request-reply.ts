@@ -1,12 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatConversation, ChatMessage, ChatMessageMetadata } from '#shared/records/chat';
+import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
 import { useTexts } from '../i18n/use-texts';
 import { cancelActiveChatReplyJob, isWaiting } from '../jobs/queue';
 import { type AiJobStartOptions, startChatReplyJob } from '../jobs/start-jobs';
 import { bridge } from '../kit/bridge';
 import { chatQueries } from './chat-queries';
-import { DEFAULT_CHAT_TITLE, shownChatTitle } from './conversations';
+import { shownChatTitle } from './conversations';
 import { useWarning } from './notify-failures';
 import {
   appendChatStreamChunk,

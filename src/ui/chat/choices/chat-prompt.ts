@@ -1,12 +1,16 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ChatConversation } from '#shared/records/chat';
+import {
+  CHARACTER_CHAT_PROMPT_LIBRARY_ID,
+  CHAT_SYSTEM_PROMPT_LIBRARY_ID,
+} from '#shared/records/chat-defaults';
 import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
 import { useWholeList } from '../../kit/records/whole-list';
 
 const standardPrompts = {
-  chat: 'prompt_lib_chat_system_default',
-  character_chat: 'prompt_lib_chat_character_default',
+  chat: CHAT_SYSTEM_PROMPT_LIBRARY_ID,
+  character_chat: CHARACTER_CHAT_PROMPT_LIBRARY_ID,
 };
 const byName = { sort: { field: 'name', order: 'ASC' } } as const;
 

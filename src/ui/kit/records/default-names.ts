@@ -1,3 +1,4 @@
+import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
 import { texts } from '../../i18n';
 
 /** The names that the program stores for records without a name, and the keys of their translations. */
@@ -7,7 +8,7 @@ const defaultNames = {
   section: ['Untitled Section', 'fancyEditor.collapsibleBlock.untitledSection'],
   entry: ['Untitled Entry', 'lore.unnamedEntry'],
   input: ['New Input', 'prompts.inputsTab.newInput'],
-  chat: ['New chat', 'chat.sidebar.newStandard'],
+  chat: [DEFAULT_CHAT_TITLE, 'chat.sidebar.newStandard'],
 } as const;
 
 export type Nameable = keyof typeof defaultNames;
