@@ -11,11 +11,12 @@ import {
   MenuItem,
   Typography,
 } from '@mui/material';
-import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useRef } from 'react';
 import { useMatch, useNavigate } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
 import { returnToWriting } from '../kit/keys/focus-new-field';
 import { type MenuState, useMenu } from '../kit/lists/menu';
+import { useIsWide } from '../kit/look/is-wide';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { chaptersOf, type NovelStructure, scenesOf } from '../novel/novel-structure';
 
@@ -42,10 +43,13 @@ export function ManuscriptViewSwitcher() {
   return <ViewButton first={first} second={second} />;
 }
 
+/** The width from which the button has room for a second line, in pixels. */
+const widthForTwoLines = 260;
+
 const ViewButton = memo(function ViewButton({ first, second }: { first: string; second: string }) {
   const text = useTexts('novels.manuscript.novelViewSwitcher');
   const button = useRef<HTMLButtonElement>(null);
-  const isWide = useIsWide(button);
+  const isWide = useIsWide(button, widthForTwoLines);
   const menu = useMenu();
   const title = text('label', { view: isWide && second ? `${first} — ${second}` : first });
   return (
@@ -100,27 +104,6 @@ const secondLine = {
   lineHeight: 1.25,
   color: 'text.secondary',
 } as const;
-
-const minWideWidth = 260;
-const maxNarrowWidth = 248;
-
-/**
- * Whether the button has room for a second line. It changes back only at another width, so that it does not flicker.
- */
-function useIsWide(button: RefObject<HTMLElement | null>): boolean {
-  const [isWide, setWide] = useState(true);
-  useEffect(() => {
-    const element = button.current!;
-    const observer = new ResizeObserver(() => {
-      const width = element.offsetWidth;
-      if (width >= minWideWidth) setWide(true);
-      else if (width <= maxNarrowWidth) setWide(false);
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [button]);
-  return isWide;
-}
 
 function useLabel(structure: NovelStructure, { actId, chapterId }: View): [string, string] {
   const text = useTexts('novels.manuscript.novelViewSwitcher');

@@ -2,7 +2,7 @@ import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Check from '@mui/icons-material/Check';
 import MenuBook from '@mui/icons-material/MenuBookOutlined';
 import { Box, Button, Divider, ListItemIcon, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useGetList, useLocaleState } from 'react-admin';
 import type { Novel } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
@@ -11,6 +11,7 @@ import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
 import { useMenu } from '../../kit/lists/menu';
 import { isSearchMatch } from '../../kit/lists/search-match';
+import { useIsWide } from '../../kit/look/is-wide';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { prepareNovel } from '../../novels/open-path';
@@ -36,7 +37,7 @@ export function NovelQuickSwitcher(props: NovelQuickSwitcherProps) {
   const { data: novels = [], isPending, refetch } = useGetList<Novel>('novels', newestFirst);
   const menu = useMenu();
   const button = useRef<HTMLButtonElement>(null);
-  const isOneLine = useOneLine(button, size);
+  const isOneLine = useIsWide(button, widthForOneLine[size]);
 
   const current = novels.find(({ id }) => id === currentNovelId);
   const title =
@@ -107,23 +108,8 @@ function CurrentNovel(props: { title: string; updatedAt?: string; isOneLine: boo
 const oneLine = { display: 'block', whiteSpace: 'nowrap', textOverflow: 'ellipsis' } as const;
 const twoLines = { display: '-webkit-box', WebkitLineClamp: 2, WebkitBoxOrient: 'vertical' } as const;
 
-const oneLineFrom = { default: 240, compact: 190 };
-/** The difference between the widths for changing to one line and back. Without it, the title could flicker. */
-const hysteresis = 12;
-
-function useOneLine(element: RefObject<HTMLElement | null>, size: 'default' | 'compact') {
-  const [isOneLine, setIsOneLine] = useState(true);
-  useEffect(() => {
-    if (!element.current) return;
-    const observer = new ResizeObserver(([entry]) => {
-      const width = entry?.borderBoxSize[0]?.inlineSize ?? 0;
-      setIsOneLine((is) => (is ? width > oneLineFrom[size] - hysteresis : width >= oneLineFrom[size]));
-    });
-    observer.observe(element.current);
-    return () => observer.disconnect();
-  }, [element, size]);
-  return isOneLine;
-}
+/** The width from which the title has one line and the date is below it, in pixels. */
+const widthForOneLine = { default: 240, compact: 190 };
 
 function useUpdatedText() {
   const translate = useTexts();
