@@ -1,12 +1,8 @@
-import { type AiJobSource, type AiJobView, isActive, isFinished } from './job';
+import type { AiJobSource, AiJobView } from './job';
 
 /** The time that a job has waited, has been running, or took in total; in milliseconds. */
-export function jobElapsedMs(job: AiJobView, now: number): number {
-  const { createdAt, startedAt, finishedAt } = job;
-  if (isActive(job)) return now - (startedAt ?? createdAt);
-  if (isFinished(job) && finishedAt !== null) return finishedAt - (startedAt ?? createdAt);
-  return now - createdAt;
-}
+export const jobElapsedMs = ({ createdAt, startedAt, finishedAt }: AiJobView, now: number): number =>
+  (finishedAt ?? now) - (startedAt ?? createdAt);
 
 export function formatJobElapsed(milliseconds: number, locale: string): string {
   const seconds = Math.max(Math.floor(milliseconds / 1000), 0);
@@ -15,7 +11,8 @@ export function formatJobElapsed(milliseconds: number, locale: string): string {
     minute: Math.floor(seconds / 60) % 60,
     second: seconds % 60,
   };
-  const units = (['hour', 'minute', 'second'] as const).slice(parts.hour ? 0 : seconds >= 60 ? 1 : 2);
+  // Leading units of 0 are left out.
+  const units = (['hour', 'minute', 'second'] as const).slice(parts.hour ? 0 : parts.minute ? 1 : 2);
   const unitDisplay = locale === 'en' ? 'narrow' : 'short';
   return units
     .map((unit) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay }).format(parts[unit]))

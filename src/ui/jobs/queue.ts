@@ -142,10 +142,10 @@ export function cancelActiveChatReplyJob(conversationId: string): boolean {
 }
 
 function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): AiJobView {
-  const isWaiting = job.status === 'queued';
+  const isQueued = job.status === 'queued';
   return {
     ...job,
-    queuePosition: isWaiting ? queuedJobs(laneKey).findIndex(({ id }) => id === job.id) + 1 : null,
+    queuePosition: isQueued ? queuedJobs(laneKey).findIndex(({ id }) => id === job.id) + 1 : null,
     canCancel: !isFinished(job),
     canRetry: isFinished(job) && Boolean(input.retry),
   };

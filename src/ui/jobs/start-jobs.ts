@@ -174,7 +174,7 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
     /** Called before each request, the first one and every retry. */
     onRequest?: (request: ChatSendRequest) => void;
   };
-  /** Called when the job starts. A promise is awaited before the request is sent. */
+  /** Awaited when the job starts, before the request is sent. */
   waitForReady?: () => Promise<unknown> | undefined;
 }
 
@@ -189,8 +189,7 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
       ...labelsOf(options),
       type: 'chat_reply_generation',
       async run(context) {
-        const ready = options.waitForReady?.();
-        if (ready) await ready;
+        await options.waitForReady?.();
         context.signal.throwIfAborted();
         result = await runStream(
           context,

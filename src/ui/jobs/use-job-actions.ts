@@ -45,8 +45,10 @@ export function useJobActions(close: () => void) {
         if (source.kind !== 'chat_reply') returnToWriting();
         navigate(path, { state: { isChosen: true } });
         close();
-      } else if (source.kind !== 'chat_reply') return warn(translate('ai.jobs.drawer.jumpSourceUnavailable'));
-      else if (!(await showChat(source.conversationId))) return;
+      } else if (source.kind === 'chat_reply') {
+        const isShown = await showChat(source.conversationId);
+        if (!isShown) return;
+      } else return warn(translate('ai.jobs.drawer.jumpSourceUnavailable'));
       setHighlightedId(id);
     },
   };

@@ -33,7 +33,7 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
     onLabelClick: menu.button.onClick,
     ...(detail.aiContext !== 'never' && readByAi),
   };
-  const value = { detail, content };
+  const valueProps = { detail, content };
   const remove = () => {
     focusAfterDeletion(document.activeElement);
     // The last words are saved first, because an undo restores what is stored.
@@ -57,9 +57,9 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
         />
       ) : (
         <LabeledField {...label} source={`lore-detail-${detail.id}`}>
-          {detail.type === 'dropdown' && <Choice {...value} onEdit={onEdit} />}
-          {detail.type === 'lore_reference' && <References {...value} />}
-          {detail.type !== 'dropdown' && detail.type !== 'lore_reference' && <Line {...value} />}
+          {detail.type === 'dropdown' && <Choice {...valueProps} onEdit={onEdit} />}
+          {detail.type === 'lore_reference' && <References {...valueProps} />}
+          {detail.type !== 'dropdown' && detail.type !== 'lore_reference' && <Line {...valueProps} />}
         </LabeledField>
       )}
       <Menu {...menu.props}>

@@ -30,13 +30,13 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
     onClose();
     return act(...action);
   };
-  const setState = (state: 'active' | 'archived') =>
+  const changeOfState = (state: 'active' | 'archived') =>
     [
       withFields<LoreEntry>(entry.id, { state }),
       () => bridge.loreEntries.update(entry.id, { state }),
     ] as const;
-  const archive = () => closeThen('archive', ...setState('archived'));
-  const restore = () => act('restore', ...setState('active'));
+  const archive = () => closeThen('archive', ...changeOfState('archived'));
+  const restore = () => act('restore', ...changeOfState('active'));
   const remove = () => closeThen('delete', without(entry.id), () => bridge.loreEntries.delete(entry.id));
   return (
     <>

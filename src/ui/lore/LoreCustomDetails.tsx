@@ -7,7 +7,7 @@ import { newId, useChange, withFields } from '../kit/records/pending-changes';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';
-import { useEntryFailure, useOpenEntry } from './entry-saving';
+import { type EntryChange, useEntryFailure, useOpenEntry } from './entry-saving';
 import { LoreSettingsModal } from './settings/LoreSettingsModal';
 
 const fieldOf = (detailId: string) =>
@@ -27,7 +27,7 @@ export function LoreCustomDetails() {
   const shownDetails = details
     .filter(({ id }) => contents.has(id))
     .sort((one, other) => compare(one.name, other.name));
-  const change = (change: Parameters<typeof save>[0]) =>
+  const saveChange = (change: EntryChange) =>
     save(change).catch((error: Error) => reportFailure(error.message));
   const add = (changedFields: Record<string, LoreFieldValueContent>) => {
     const added = Object.entries(changedFields).map(([loreFieldId, content]) => ({
@@ -38,7 +38,7 @@ export function LoreCustomDetails() {
     }));
     const { loreEntriesToLoreFields: values = [] } = entry;
     const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...values, ...added] });
-    flushSync(() => changeEntries(show, () => change({ changedFields })));
+    flushSync(() => changeEntries(show, () => saveChange({ changedFields })));
     // A single empty detail gets the focus, because the writer will fill it in next.
     if (added.length === 1 && !added[0]!.content) focusField(fieldOf(added[0]!.loreFieldId));
   };
@@ -49,7 +49,7 @@ export function LoreCustomDetails() {
           <CustomDetailRow
             detail={detail}
             content={contents.get(detail.id)}
-            onDelete={() => change({ removedFields: [detail.id] })}
+            onDelete={() => saveChange({ removedFields: [detail.id] })}
             onEdit={() => setManaged(detail.id)}
           />
         </div>

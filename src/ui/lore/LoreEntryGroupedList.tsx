@@ -49,7 +49,7 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
     const next = requestIdleCallback(drawMore, { timeout: LONGEST_WAIT });
     return () => cancelIdleCallback(next);
   }, [drawnCount, ids.length]);
-  const isDrawn = useMemo(() => new Set(ids.slice(0, drawnCount)), [ids, drawnCount]);
+  const drawnIds = useMemo(() => new Set(ids.slice(0, drawnCount)), [ids, drawnCount]);
   const select = useEventCallback(onSelectEntry);
   const pin = useEventCallback(onPinEntry);
   return (
@@ -61,7 +61,7 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h2>
           {chunksOf(
-            members.filter(({ id }) => isDrawn.has(id)),
+            members.filter(({ id }) => drawnIds.has(id)),
             ({ id }) => id,
           ).map(({ key, items }) => (
             <div

@@ -91,8 +91,8 @@ function Passages({ passages }: { passages: readonly LorePassage[] }) {
   const inOrder = useMemo(() => {
     const placeOf = ({ sourceId }: LorePassage) => scenes.get(sourceId)?.place ?? 0;
     // The program also lists mentions whose source was deleted. They have no text.
-    const found = passages.filter(({ before }) => before !== undefined);
-    return found.sort((one, other) => placeOf(one) - placeOf(other));
+    const existing = passages.filter(({ before }) => before !== undefined);
+    return existing.sort((one, other) => placeOf(one) - placeOf(other));
   }, [passages, scenes]);
   return useGrowingList(inOrder, PASSAGES_PER_STEP).map((passage) => {
     const scene = scenes.get(passage.sourceId);

@@ -18,22 +18,22 @@ export function FormatSettingsProvider({ children }: { children: ReactNode }) {
     'novel.formatSettings',
     defaultFormatSettings,
   );
-  const [readFor, setReadFor] = useState<string | null>(null);
+  const [shownNovelId, setShownNovelId] = useState<string | null>(null);
   const isRead = Boolean(novelId) && !isLoading && !error;
-  if (isRead && readFor !== novelId) {
-    setReadFor(novelId);
+  if (isRead && shownNovelId !== novelId) {
+    setShownNovelId(novelId);
     const rememberCursorPosition = preferences?.rememberViewPosition ?? true;
     setSettings({ ...settings, ...preferences?.formatSettings, rememberCursorPosition });
   }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a choice is saved once; one that fails would come for ever
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a choice is saved once, because one that the program refuses would be sent again and again
   useEffect(() => {
-    if (!isRead || readFor !== novelId) return;
+    if (!isRead || shownNovelId !== novelId) return;
     const { rememberViewPosition, formatSettings } = preferences ?? {};
     const chosen = { rememberViewPosition: settings.rememberCursorPosition, formatSettings: settings };
     if (isSameValue({ rememberViewPosition, formatSettings }, chosen)) return;
     save(chosen).catch((reason) => console.warn('Failed to persist novel preferences', reason));
-  }, [settings, readFor]);
+  }, [settings, shownNovelId]);
 
   const updateSettings = useCallback(
     (changes: NovelFormatSettings) => setSettings((current) => ({ ...current, ...changes })),

@@ -53,10 +53,11 @@ function focusNextText(title: HTMLElement, kind: HeadingTitleProps['kind']) {
   const isBelow = (element: Node) =>
     title.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING;
   const next = [...document.querySelectorAll<TiptapEditorHTMLElement>(nextSelector)].find(isBelow);
-  // The next place may be another heading, when the chapter is empty. A heading takes no focus.
-  if (!next) title.blur();
-  else if (next.editor) {
+  if (next?.editor) {
     focusText(next.editor);
     next.editor.commands.scrollIntoView();
-  } else next.focus();
+  } else if (next) {
+    // Below an empty chapter, this may be the next heading. It takes no focus, so the writer stays in the title.
+    next.focus();
+  } else title.blur();
 }

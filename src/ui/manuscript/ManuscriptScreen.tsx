@@ -46,13 +46,13 @@ const manuscriptText = <ManuscriptText />;
 function Manuscript({ structure }: { structure: NovelStructure }) {
   const [isBrowsingMatches, setBrowsingMatches] = useState(false);
   const destination = useDestination(structure);
-  const { sceneId: firstScene } = destination;
-  const [queue] = useState(() => new RenderQueue(firstScene));
-  const { error } = useSceneTexts(firstScene);
-  // The page waits for the first scene and its lore. Their height is unknown before, and everything below would jump.
-  const isTextKnown = useStoredText(firstScene) !== undefined;
+  const { sceneId } = destination;
+  const [queue] = useState(() => new RenderQueue(sceneId));
+  const { error } = useSceneTexts(sceneId);
+  // The page waits for the scene at which it opens, and for its lore. Their height is unknown before, and everything below would jump.
+  const isTextKnown = useStoredText(sceneId) !== undefined;
   const lore = useQuery(loreQuery(structure.id));
-  const isHeightKnown = (isTextKnown && !lore.isLoading) || !firstScene || error !== null;
+  const isHeightKnown = (isTextKnown && !lore.isLoading) || !sceneId || error !== null;
   const text = useRef<HTMLDivElement>(null);
   useRememberedPlace({
     structure,

@@ -40,12 +40,11 @@ function NovelParts() {
     () => ({ novelId, structureMode, viewMode, isOutlineOpen, actions }),
     [novelId, structureMode, viewMode, isOutlineOpen, actions],
   );
-  const parts = {
+  const Parts = {
     acts_chapters_scenes: ActsOfNovel,
     chapters_scenes: ChaptersOfNovel,
     scenes_only: ScenesOfNovel,
-  };
-  const Parts = parts[structureMode];
+  }[structureMode];
   return (
     <ManuscriptContext value={state}>
       <Parts acts={acts} />
@@ -66,6 +65,7 @@ const ActsOfNovel = ({ acts }: PartsProps) => (
   </>
 );
 
+/** The chapters of all acts. Without visible acts, they all count as parts of the first one. */
 const ChaptersOfNovel = ({ acts }: PartsProps) => (
   <>
     {acts.map((act) => (

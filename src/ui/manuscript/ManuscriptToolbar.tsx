@@ -88,6 +88,7 @@ const controlsSx = {
   alignItems: 'center',
   gap: 1,
   width: '100%',
+  // The width of the text below it: the column in `NovelLayout` without its padding.
   maxWidth: 1280 - 32,
   minHeight: 50,
   px: 1,

@@ -101,7 +101,7 @@ export function ScenePovDialog({ scene, onClose }: ScenePovDialogProps) {
   const text = useTexts('novels.manuscript.scenePovDialog');
   const notify = useNotify();
   const changeScene = useSceneChange(scene.id);
-  const [pov, setPov] = useState<Partial<Pov>>(scene.pov ?? {});
+  const [chosen, setChosen] = useState<Partial<Pov>>(scene.pov ?? {});
 
   const store = async (pov: Scene['pov'], success: string, failure: string) => {
     onClose();
@@ -117,7 +117,7 @@ export function ScenePovDialog({ scene, onClose }: ScenePovDialogProps) {
       <DialogTitle>{text('customizeTitle')}</DialogTitle>
       <DialogContent>
         <DialogContentText sx={{ mb: 2 }}>{text('overrideHelper')}</DialogContentText>
-        <ScenePovPicker value={pov} onChange={setPov} />
+        <ScenePovPicker value={chosen} onChange={setChosen} />
       </DialogContent>
       <DialogActions>
         {scene.pov ? (
@@ -129,8 +129,8 @@ export function ScenePovDialog({ scene, onClose }: ScenePovDialogProps) {
         )}
         <Button
           variant="contained"
-          disabled={!pov.type || isSameValue(pov, scene.pov)}
-          onClick={() => store(pov as Pov, 'povUpdated', 'updatePovError')}
+          disabled={!chosen.type || isSameValue(chosen, scene.pov)}
+          onClick={() => store(chosen as Pov, 'povUpdated', 'updatePovError')}
         >
           {text('saveButton')}
         </Button>

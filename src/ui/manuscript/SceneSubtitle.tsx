@@ -16,7 +16,7 @@ export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
   const subtitle = useSceneField(scene, 'subtitle');
   const [input, setInput] = useState<HTMLInputElement | null>(null);
   const matches = useSearchedText(scene.id, 'subtitle', input);
-  const found = matches.length > 0 && (matches.some(({ isActive }) => isActive) ? 'active' : 'true');
+  const mark = matches.some(({ isActive }) => isActive) ? 'active' : 'true';
   return (
     <input
       ref={setInput}
@@ -25,7 +25,7 @@ export function SceneSubtitle({ scene, onFocus }: SceneSubtitleProps) {
       placeholder={translate('novels.manuscript.sceneEditor.subtitlePlaceholder')}
       data-undo-scope="scene"
       data-search-scene-subtitle={scene.id}
-      data-found={found || undefined}
+      data-found={matches.length ? mark : undefined}
       value={subtitle.value ?? ''}
       onChange={(event) => subtitle.change(event.target.value)}
       onFocus={() => {

@@ -29,14 +29,15 @@ export function lineInAddress(
   const named = query.get('sceneId') ?? (isPart ? idWithin : id);
   const sceneId = scenesOf(structure).find((scene) => scene.id === named)?.id;
   if (sceneId && blockId) {
+    // The remembered line also has its height on the screen.
     const { line } = placeInNovel(novelId);
     return line?.blockId === blockId ? line : { sceneId, blockId, offset: spaceAbove };
   }
   if (sceneId) return { sceneId, partId: `scene-${sceneId}` };
   const chapters =
-    view === 'act' ? structure.acts.find((act) => act.id === id)?.chapters : chaptersOf(structure);
-  const inPart = chapters?.filter((chapter) => view === 'act' || chapter.id === id);
-  return isPart && inPart?.length
-    ? { partId: `${view}-${id}`, sceneId: inPart.flatMap(({ scenes }) => scenes)[0]?.id }
-    : {};
+    view === 'act'
+      ? structure.acts.find((act) => act.id === id)?.chapters
+      : chaptersOf(structure).filter((chapter) => chapter.id === id);
+  if (!isPart || !chapters?.length) return {};
+  return { partId: `${view}-${id}`, sceneId: chapters.flatMap(({ scenes }) => scenes)[0]?.id };
 }

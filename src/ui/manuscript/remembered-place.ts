@@ -36,8 +36,8 @@ interface Destination {
   sceneId: string;
   /** The scene that gets the caret at its start, because the writer has chosen it, alone or with its chapter. */
   chosenScene?: string;
-  /** The place of the caret when the writer has gone back or forward. */
-  left?: Place;
+  /** Where the writer was in this entry of the history, if they have gone back or forward to it. */
+  formerPlace?: Place;
 }
 
 /** Where the page opens: where the writer was in this entry of the page's history, or where its address leads. */
@@ -45,13 +45,16 @@ export function useDestination(structure: NovelStructure): Destination {
   const location = useLocation();
   const entry = placeKey(navigation.currentEntry!.key);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation leads to one place
-  const left = useMemo(() => readStored<Place | null>('sessionStorage', entry, null), [location.key]);
+  const formerPlace = useMemo(
+    () => readStored<Place | undefined>('sessionStorage', entry, undefined),
+    [location.key],
+  );
   const scenes = scenesOf(structure);
-  const isThere = scenes.some(({ id }) => id === left?.line?.sceneId);
-  const line = isThere ? left!.line! : lineInAddress(location, structure);
+  const isThere = scenes.some(({ id }) => id === formerPlace?.line?.sceneId);
+  const line = isThere ? formerPlace!.line! : lineInAddress(location, structure);
   const sceneId = line.sceneId ?? scenes[0]?.id ?? '';
-  const isChosen = !left && (line.partId === `scene-${sceneId}` || Boolean(location.state?.isChosen));
-  return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, left: left ?? undefined };
+  const isChosen = !formerPlace && (line.partId === `scene-${sceneId}` || Boolean(location.state?.isChosen));
+  return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, formerPlace };
 }
 
 const hasBlock = (node: DocumentNode | null | undefined, id: string): boolean =>
@@ -84,12 +87,12 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   const savesPlace = mayBeSaved && isRemembered;
   const { isOutlineSidebarOpen } = useOutlineSidebar();
   /** The line at which the page stands. It cannot be found any more after the layout has changed. */
-  const current = useRef<Line>(undefined);
-  const keepCurrent = () => {
-    if (current.current) keepLine(current.current);
+  const pageLine = useRef<Line>(undefined);
+  const keepPageLine = () => {
+    if (pageLine.current) keepLine(pageLine.current);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: these change the layout of the whole text
-  useLayoutEffect(keepCurrent, [structureMode, settings, isOutlineSidebarOpen]);
+  useLayoutEffect(keepPageLine, [structureMode, settings, isOutlineSidebarOpen]);
   const partsInOrder = structure.acts.flatMap(({ id, chapters }) => [
     id,
     ...chapters.flatMap((chapter) => [chapter.id, ...chapter.scenes.map((scene) => scene.id)]),
@@ -98,16 +101,16 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list is a new one after each change of a part
   useLayoutEffect(() => {
     // The browser itself keeps the line when parts are added or deleted, but not when they change places.
-    if (partsInOrder.length === countBefore.current) keepCurrent();
+    if (partsInOrder.length === countBefore.current) keepPageLine();
     countBefore.current = partsInOrder.length;
   }, [partsInOrder.join()]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
   useLayoutEffect(() => {
     if (!isReady) return;
-    const { line, left } = destination;
-    current.current = line;
+    const { line, formerPlace } = destination;
+    pageLine.current = line;
     const blockId = new URLSearchParams(search).get('nodeId');
-    if (blockId && !line.blockId && !left) {
+    if (blockId && !line.blockId && !formerPlace) {
       // The address does not name the scene of the block. It is found when all texts have been read.
       const scenes = scenesOf(structure);
       const goToBlock = () => {
@@ -123,7 +126,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   useEffect(() => {
     if (isReady) return resumeCaret(structure, destination, isRemembered ? placeInNovel(novelId) : {});
   }, [key, isReady]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `keepCurrent` reads a reference
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `keepPageLine` reads a reference
   useLayoutEffect(() => {
     if (!isReady) return;
     const entry = placeKey(navigation.currentEntry!.key);
@@ -136,9 +139,9 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
       clearTimeout(timer);
       timer = undefined;
       // In another layout, the page has not returned to its line yet.
-      if (sizeOfText() === size) current.current = findLine();
+      if (sizeOfText() === size) pageLine.current = findLine();
       if (!mayBeSaved) return;
-      const line = current.current;
+      const line = pageLine.current;
       const caret = getTrackedCaret();
       const place: Place = {
         ...(line && { line }),
@@ -160,7 +163,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
     };
     const saveIfScrolled = () => {
       // The browser also scrolls when the layout changes. The line at which the page stood before is kept then.
-      if (!current.current || Math.abs(distanceTo(current.current)) >= 1) save();
+      if (!pageLine.current || Math.abs(distanceTo(pageLine.current)) >= 1) save();
     };
     // The place at which the page has opened is saved too.
     saveSoon();
@@ -168,7 +171,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
     const stopTracking = onTrackedCaretChange(saveSoon);
     const unregister = registerSaveHandler('view-position', save);
     const observer = new ResizeObserver(() => {
-      if (sizeOfText() !== size) keepCurrent();
+      if (sizeOfText() !== size) keepPageLine();
       else returnToPlace();
       size = sizeOfText();
     });
@@ -184,7 +187,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   }, [mayBeSaved, savesPlace, isReady, key, novelId, registerSaveHandler]);
 }
 
-const isElsewhere = () =>
+const isBusy = () =>
   isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
 
 /**
@@ -194,26 +197,33 @@ const isElsewhere = () =>
  */
 function resumeCaret(
   structure: NovelStructure,
-  { line, sceneId: firstScene, chosenScene, left }: Destination,
+  { line, sceneId: openedScene, chosenScene, formerPlace }: Destination,
   stored: Place,
 ) {
   // A browser that was killed has lost the latest places. The address has the block that the program has saved.
   const isOutdated = line.blockId && line.blockId !== stored.line?.blockId;
-  const saved = left?.caret ?? (isOutdated ? undefined : stored.caret);
+  const saved = formerPlace?.caret ?? (isOutdated ? undefined : stored.caret);
   // The scene with the caret may have been deleted since. The writer goes on where the page stands then.
   const isThere = scenesOf(structure).some(({ id }) => id === saved?.sceneId);
-  const last = isThere ? saved! : { ...line, sceneId: firstScene };
+  const last = isThere ? saved! : { ...line, sceneId: openedScene };
   const sceneId = chosenScene || last.sceneId;
+  /** Whether the writer waits for the caret. They may still be in the visible text that they are leaving. */
+  const isExpected = (comesToWrite: boolean) => {
+    const caret = getTrackedCaret();
+    if (chosenScene) {
+      // A link may lead to a beat of the scene in which they are.
+      const isInChosen = caret?.sceneId === chosenScene && !line.blockId;
+      return !isBusy() || (comesToWrite && !isInChosen);
+    }
+    const hasGoneBack = comesToWrite && formerPlace !== undefined;
+    if (isBusy()) return hasGoneBack && caret?.editor.isFocused;
+    // With a caret, they have already been in a text of this page, and may be at a button now.
+    return hasGoneBack || !caret;
+  };
   let end = () => {};
   const resume = (editor: Editor) => {
     const returnMode = takeReturnMode();
-    const caret = getTrackedCaret();
-    const isInText = Boolean(caret?.editor.isFocused);
-    // The writer has gone to another scene, to a beat or back, although the text in which they were may still be visible.
-    const isInChosen = caret?.sceneId === chosenScene && !line.blockId;
-    const isLeaving = returnMode && (chosenScene ? !isInChosen : left && (isInText || !isElsewhere()));
-    // Without that, they have already been in a text of this page, and may be at a button now.
-    if (!isLeaving && (isElsewhere() || (caret && !chosenScene))) return;
+    if (!isExpected(returnMode !== null)) return;
     // An undo may have opened the page with the card of an entry, which does not have the focus yet.
     if (!returnMode && document.querySelector('#root [role=dialog]')) return;
     const place = positionOf(editor, sceneId === last.sceneId ? last : {});

@@ -38,6 +38,7 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
   }, [sceneId, editor]);
 }
 
+/** The free room around the caret and its beat, in pixels. */
 const clearOfBars = 40;
 const clearOfBottom = 80;
 const clearOfBeat = 12;
@@ -92,13 +93,13 @@ const isDraggedOut = () =>
 /** Keeps the page from scrolling to the caret when a closing menu or search returns the focus to the text. */
 function focusWithoutScrolling({ view }: Editor) {
   const { dom } = view;
-  let isTaking = false;
+  let isFocusing = false;
   dom.focus = (options) => {
-    if (isTaking) return HTMLElement.prototype.focus.call(dom, options);
+    if (isFocusing) return HTMLElement.prototype.focus.call(dom, options);
     // `view.focus` calls this function again.
-    isTaking = true;
+    isFocusing = true;
     view.focus();
-    isTaking = false;
+    isFocusing = false;
   };
   // With a caret at the start, the editor library would assume a lost selection and scroll there.
   dom.addEventListener('focus', () => {
@@ -124,6 +125,7 @@ export function enterScene(sceneId: string, enter: (editor: Editor) => void): ()
   };
 }
 
+/** The longest time until a moved scene has its new editor, in milliseconds. */
 const longestMove = 1000;
 
 /**
@@ -138,7 +140,7 @@ function followScene(sceneId: string, { state, view }: Editor) {
     if (hasMoved) focusText(editor, position);
   };
   waiting = { sceneId, enter };
-  // If another author has removed the scene, the writer's next letters belong to no other one.
+  // Only an undo runs as a task. If another author has removed the scene, the writer's next letters belong to no other.
   if (!isTaskRunning()) return;
   const texts = [...document.querySelectorAll<HTMLElement>('.scene-text .ProseMirror')];
   const before = texts[texts.indexOf(view.dom) - 1];

@@ -93,9 +93,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onEditorReady: sync.onEditorReady,
     change(content: EditorDocument) {
       texts.typed(sceneId, content);
-      const direction = sync.change(content);
-      if (!direction) return;
-      const step = { sceneId, content, direction };
+      const undoOrRedo = sync.change(content);
+      if (!undoOrRedo) return;
+      const step = { sceneId, content, direction: undoOrRedo };
       bridge.undoHistory.syncSceneRevision(step).catch(console.error);
     },
     leave() {

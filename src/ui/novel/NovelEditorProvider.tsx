@@ -20,6 +20,7 @@ export const [NovelEditorContext, useNovelEditor] = createRequiredContext<NovelE
   'useNovelEditor must be used within a NovelEditorProvider',
 );
 
+/** The open novel for event handlers. Their components do not render again when it changes. */
 interface LatestNovel extends Pick<NovelEditor, 'texts' | 'refetch'> {
   structure: RefObject<NovelStructure | null>;
 }

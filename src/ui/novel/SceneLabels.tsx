@@ -124,17 +124,15 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
 }
 
 /** Groups labels by their prefix: "Mood:Dark" is "Dark" in the group "Mood". Labels without a group come first. */
-function groupLabels<Row extends Pick<Label, 'label'>>(labels: readonly Row[], locale: string) {
+function groupLabels(labels: readonly Label[], locale: string) {
   const { compare } = new Intl.Collator(locale);
-  const groups = new Map<string, (Row & { shortName: string })[]>();
-  for (const row of labels.toSorted((one, other) => compare(one.label, other.label))) {
-    const [first = '', second] = row.label.split(':');
+  const groups = new Map<string, (Label & { shortName: string })[]>();
+  for (const label of labels.toSorted((one, other) => compare(one.label, other.label))) {
+    const [first = '', second] = label.label.split(':');
     const name = second === undefined ? '' : first;
-    groups.set(name, [...(groups.get(name) ?? []), { ...row, shortName: (second ?? first).trim() }]);
+    groups.set(name, [...(groups.get(name) ?? []), { ...label, shortName: (second ?? first).trim() }]);
   }
   return [...groups]
     .map(([name, members]) => ({ name, members }))
-    .sort(
-      (one, other) => Number(one.name !== '') - Number(other.name !== '') || compare(one.name, other.name),
-    );
+    .sort((one, other) => compare(one.name, other.name));
 }

@@ -8,7 +8,7 @@ import { useChanges } from '../kit/records/pending-changes';
 /** The time for which the lore counts as current, in milliseconds. A change of the lore has it read again anyway. */
 const staleTime = 30_000;
 
-/** All entries of a novel without their long texts. If two entries share a name, the first one counts. */
+/** All entries of a novel without their long texts. */
 export const loreQuery = (novelId: string | null | undefined) =>
   queryOptions({
     queryKey: ['loreEntries', 'getOutline', { novelId }],
@@ -28,8 +28,8 @@ const namesIn = (entries: readonly LoreEntryOutline[]) =>
   );
 
 /**
- * The entries for highlighting names in texts. A new list has every text searched again, so this one stays the same
- * array until a name changes. Other changes are written into it.
+ * The entries for highlighting names in texts. If two share a name, the first one counts. A new list has every text
+ * searched again, so this one stays the same array until a name changes. Other changes are written into it.
  */
 export function useMarkedLore(novelId: string | null | undefined): readonly LoreEntryOutline[] {
   const { data = noEntries } = useLoreOfNovel(novelId);

@@ -17,7 +17,7 @@ const longestWait = 200;
  */
 export class RenderQueue {
   private readonly queuedWork = new Map<Work, Element>();
-  private idle: number | undefined;
+  private idleId: number | undefined;
   private isWatching = false;
 
   /** `first` is the id of the part that is rendered at once. */
@@ -41,14 +41,14 @@ export class RenderQueue {
   };
 
   private schedule() {
-    this.idle ??= requestIdleCallback((deadline) => this.runInSlices(deadline), { timeout: longestWait });
+    this.idleId ??= requestIdleCallback((deadline) => this.runInSlices(deadline), { timeout: longestWait });
     if (this.isWatching) return;
     this.isWatching = true;
     window.addEventListener('scroll', this.runInView, { passive: true });
   }
 
   private runInSlices(deadline: IdleDeadline) {
-    this.idle = undefined;
+    this.idleId = undefined;
     const end = performance.now() + Math.min(deadline.timeRemaining(), longestSlice);
     try {
       for (const { work } of this.inOrder()) {

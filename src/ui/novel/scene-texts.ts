@@ -41,7 +41,7 @@ export class SceneTexts {
   private readonly changed = new Signal();
   private typingTimer: ReturnType<typeof setTimeout> | undefined;
   private hasReadAll = false;
-  private requestedStamps: Stamp[] = [];
+  private wantedScenes: Stamp[] = [];
   private reading = Promise.resolve();
 
   constructor(private readonly getTexts = (ids: string[]) => bridge.scenes.getTexts(ids)) {}
@@ -87,7 +87,7 @@ export class SceneTexts {
   /** Reads only the texts that are visible together with a scene. */
   readAround(scenes: readonly Stamp[], nearestTo?: string): Promise<void> {
     this.want(scenes, nearestTo);
-    return this.request(this.requestedStamps.slice(0, scenesInView));
+    return this.request(this.wantedScenes.slice(0, scenesInView));
   }
 
   /** Removes the texts of all other scenes, and orders these by their distance from one of them. */
@@ -98,7 +98,7 @@ export class SceneTexts {
       scenes.findIndex(({ id }) => id === nearestTo),
       0,
     );
-    this.requestedStamps = scenes
+    this.wantedScenes = scenes
       .map((scene, index) => ({ scene, distance: Math.abs(index - start) }))
       .sort((one, other) => one.distance - other.distance)
       .map(({ scene }) => scene);
@@ -147,9 +147,7 @@ export class SceneTexts {
     // Each text is requested once. If its date stayed older than the one in the list, the loop would never end.
     const requested = new Set<Stamp>();
     for (let round = 0; ; round += 1) {
-      const outdated = this.requestedStamps.filter(
-        (scene) => this.isOutdated(scene) && !requested.has(scene),
-      );
+      const outdated = this.wantedScenes.filter((scene) => this.isOutdated(scene) && !requested.has(scene));
       if (!outdated.length) break;
       const next = outdated.slice(0, requestSizes[Math.min(round, requestSizes.length - 1)]);
       for (const scene of next) requested.add(scene);
@@ -174,7 +172,7 @@ export class SceneTexts {
     const texts = new Map(answer.map((text) => [text.id, text]));
     // During the request, scenes may have been deleted, and saves may have made other answers outdated.
     const newer = requested
-      .filter(({ id }) => this.requestedStamps.some((scene) => scene.id === id))
+      .filter(({ id }) => this.wantedScenes.some((scene) => scene.id === id))
       .map((scene): SceneText => texts.get(scene.id) ?? { ...scene, content: null })
       .filter(this.isOutdated);
     for (const { id, content, updatedAt } of newer) {

@@ -70,7 +70,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       kind: 'chapter' | 'scene',
       drop: Drop,
       parents: Parent[],
-      order: (parentId: string, order: string[]) => void,
+      order: (parentId: string, itemIds: string[]) => void,
       request: (move: Move) => Promise<unknown>,
     ) => {
       const move = readDrop(drop, parents, kind === 'chapter' ? 'data-act-id' : 'data-chapter-id');

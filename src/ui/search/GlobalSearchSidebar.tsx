@@ -24,9 +24,9 @@ interface GlobalSearchSidebarProps {
 
 /** Searches the lore, the notes and the chats of a novel. */
 export const GlobalSearchSidebar = ({ novelId, focusKey }: GlobalSearchSidebarProps) =>
-  novelId && <NovelSearch key={novelId} novelId={novelId} focusKey={focusKey} />;
+  novelId && <SearchPanel key={novelId} novelId={novelId} focusKey={focusKey} />;
 
-function NovelSearch({ novelId, focusKey }: { novelId: string; focusKey: number }) {
+function SearchPanel({ novelId, focusKey }: { novelId: string; focusKey: number }) {
   const translate = useTexts();
   const [stored, setState] = useSessionStorageState(searchStateKey(novelId), DEFAULT_GLOBAL_SEARCH_STATE);
   const state = useMemo(() => readSearchState(stored), [stored]);

@@ -13,8 +13,8 @@ function onError({ error: thrown, message, filename, lineno, colno }: ErrorEvent
   logger.error('Unhandled error on window.', { error, filename, lineno, colno });
   report(error, {
     filename: filename || null,
-    lineno: lineno ?? null,
-    colno: colno ?? null,
+    lineno,
+    colno,
     type: 'window-error',
   });
 }

@@ -11,7 +11,7 @@ interface DeferredContentProps {
 }
 
 /**
- * Renders its content a moment later than the field above it, so that this field takes keys at once. A new codex entry
+ * Renders its content a moment later than the field above it, so that this field takes keys at once. A new lore entry
  * shows its first letter three times as soon. If a key or the pointer leads from the field into the content before that,
  * the content is rendered first.
  */

@@ -59,7 +59,7 @@ function ConfirmDialog(props: {
   const text = useTexts('novels.settings.structure.confirm');
   const name = structureModeNames[mode];
   const flattens = mode !== 'acts_chapters_scenes' && current !== 'scenes_only';
-  const bringsChapters = mode === 'chapters_scenes' && !flattens;
+  const bringsChapters = mode === 'chapters_scenes' && current === 'scenes_only';
   return (
     <ActionDialog
       title={text(`${name}.title_novel_action_command`)}

@@ -7,14 +7,14 @@ import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
 
 /** The address of the page that the writer last visited in a novel. */
-let placeInNovel: string | null = null;
+let lastNovelAddress: string | null = null;
 /** Matches the end of the manuscript's address. It names the place where the writer came in, and is left out. */
 const placeInManuscript = /(?<=\/manuscript)\/.*/;
 
-export function usePlaceInNovel() {
+export function useLastNovelAddress() {
   const { pathname, search } = useLocation();
   useEffect(() => {
-    placeInNovel = (pathname + search).replace(placeInManuscript, '');
+    lastNovelAddress = (pathname + search).replace(placeInManuscript, '');
   }, [pathname, search]);
 }
 
@@ -22,14 +22,14 @@ export function usePlaceInNovel() {
 export function BackToNovel() {
   const { pathname } = useLocation();
   const name = useTexts()('system.nav.backToNovel_action_command');
-  const link = useLink(placeInNovel ?? '/novels', {
-    before: () => placeInNovel?.includes('/manuscript') && returnToWriting(),
+  const link = useLink(lastNovelAddress ?? '/novels', {
+    before: () => lastNovelAddress?.includes('/manuscript') && returnToWriting(),
   });
   const isOnNovelList = pathname.startsWith('/novels');
   useEffect(() => {
-    if (isOnNovelList) placeInNovel = null;
+    if (isOnNovelList) lastNovelAddress = null;
   }, [isOnNovelList]);
-  if (!placeInNovel || isOnNovelList) return null;
+  if (!lastNovelAddress || isOnNovelList) return null;
   return (
     <Tooltip title={name}>
       <IconButton {...link}>

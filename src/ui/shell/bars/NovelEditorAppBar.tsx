@@ -15,7 +15,7 @@ import { useLink } from '../../kit/link';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { UndoRedoButtons } from '../undo/UndoRedoButtons';
-import { usePlaceInNovel } from './BackToNovel';
+import { useLastNovelAddress } from './BackToNovel';
 import { BarEnd } from './BarEnd';
 import { NovelQuickSwitcher } from './NovelQuickSwitcher';
 
@@ -29,7 +29,7 @@ const modes = [
 /** The bar of an open novel, beside the sidebar. */
 export function NovelEditorAppBar() {
   const translate = useTexts();
-  usePlaceInNovel();
+  useLastNovelAddress();
   const novelId = useOpenNovelId();
   const { isSidebarOpen } = useUIState();
   const { isResizing } = useNovelEditorLayout();

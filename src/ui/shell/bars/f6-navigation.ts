@@ -21,10 +21,10 @@ export function useF6Navigation() {
       const { activeElement } = document;
       if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey || isInDialog()) return false;
       const shownBars = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
-      const at = shownBars.findIndex((bar) => bar.contains(activeElement));
       // The text comes before the first bar and after the last one.
       const targets = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
-      const target = targets.at((at + (event.shiftKey ? 0 : 2)) % targets.length);
+      const index = shownBars.findIndex((bar) => bar.contains(activeElement)) + 1;
+      const target = targets.at((index + (event.shiftKey ? -1 : 1)) % targets.length);
       // The writer may have been in no text before, or in one that has been deleted since.
       if (target?.isConnected) target.focus();
       else (activeElement as HTMLElement).blur();

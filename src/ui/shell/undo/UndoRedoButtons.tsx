@@ -79,9 +79,10 @@ function HistoryMenu({ direction }: { direction: Direction }) {
   const entries = [...newest, ...older];
   const translate = useTexts();
   const novelStructure = useLatestNovel().structure.current;
-  // A menu may open because of a shortcut. The writer did not ask for it, so clicks outside of it reach the page.
+  // A menu may open because of a shortcut. The writer did not ask for it, so clicks outside of it reach the page, also
+  // while it closes.
   const [letsClicksPass, setLetsClicksPass] = useState(false);
-  if (anchor && letsClicksPass !== opened?.isOpenedByKey) setLetsClicksPass(!letsClicksPass);
+  if (opened && anchor && letsClicksPass !== opened.isOpenedByKey) setLetsClicksPass(opened.isOpenedByKey);
   const placeAndTime = usePlaceAndTime();
   const pick = usePickEntry();
   // The first entry of this novel gets the focus. A quick Enter must not change another novel.

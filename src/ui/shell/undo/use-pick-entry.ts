@@ -7,6 +7,7 @@ import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { prepareNovel } from '../../novels/open-path';
 
+/** The changes that the manuscript and the storyboard show where the writer is. */
 const seenEverywhere: UndoActionType[] = ['scene.move', 'scene.reorder'];
 const seenOnStoryboard: UndoActionType[] = [
   'scene.summary',
@@ -35,7 +36,7 @@ function useShowEntry() {
 
   const openNovel = (novelId: string, state: SidebarRequest) =>
     navigateLate(prepareNovel({ novelId }), { state });
-  const isInPlace = ({ actionType }: UndoHistoryEntry) =>
+  const isSeenHere = ({ actionType }: UndoHistoryEntry) =>
     seenEverywhere.includes(actionType) ||
     (matchPath('/novels/:novelId/storyboard', pathname) !== null && seenOnStoryboard.includes(actionType));
 
@@ -49,7 +50,7 @@ function useShowEntry() {
     } else if (entityType === 'lore_entry') {
       if (isElsewhere) await openNovel(novelId, { activeLoreEntryId: entityId });
       else setActiveLoreEntryId(entityId);
-    } else if (entityType === 'scene' && novelId && !isInPlace(entry)) {
+    } else if (entityType === 'scene' && novelId && !isSeenHere(entry)) {
       navigate(`/novels/${novelId}/manuscript/all/${entityId}`);
     } else if (entityType === 'prompt') {
       navigate('/prompts', { state: { focusPromptId: entityId } });

@@ -87,13 +87,9 @@ const describeProgress = ({ transferred, total, percent }: NonNullable<UpdateSta
 /** Lets the writer hide a notice. It returns only when its content changes. */
 function useHiddenNotice({ phase, latestVersion, error }: UpdateStatus) {
   const noticeKey = `${phase} ${phase === 'error' ? error : latestVersion}`;
-  const [hidden, setHidden] = useState<string | null>(null);
-  const [last, setLast] = useState(noticeKey);
-  if (noticeKey !== last) {
-    setLast(noticeKey);
-    setHidden(null);
-  }
-  return { isOpen: hidden !== noticeKey, hide: () => setHidden(noticeKey) };
+  const [notice, setNotice] = useState({ key: noticeKey, isOpen: true });
+  if (notice.key !== noticeKey) setNotice({ key: noticeKey, isOpen: true });
+  return { isOpen: notice.isOpen, hide: () => setNotice({ key: noticeKey, isOpen: false }) };
 }
 
 interface ReleaseNotesProps {

@@ -122,12 +122,13 @@ export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
   );
 }
 
-const [shortest, longest] = [5, 100];
+/** The limits for the setting of the longest sentence, in words. */
+const [least, most] = [5, 100];
 
 export function SentenceLength({ settings: { tooLongSentence }, change }: Checks) {
   const text = useTexts('novels.settings.spellcheck');
   const [typed, setTyped] = useState<string | null>(null);
-  const isValid = (value: string) => Number(value) >= shortest && Number(value) <= longest;
+  const isValid = (value: string) => Number(value) >= least && Number(value) <= most;
   const hasError = typed !== null && typed !== '' && !isValid(typed);
   const set = (part: Partial<typeof tooLongSentence>) =>
     change((current) => ({ tooLongSentence: { ...current.tooLongSentence, ...part } }));
@@ -146,7 +147,7 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
         error={hasError}
         helperText={
           hasError
-            ? text('tooLongSentenceMaxWordsError', { min: shortest, max: longest })
+            ? text('tooLongSentenceMaxWordsError', { min: least, max: most })
             : text('tooLongSentenceMaxWordsHelp')
         }
         value={typed ?? tooLongSentence.maxWords}
@@ -156,7 +157,7 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
           if (isValid(value)) set({ maxWords: Number(value) });
         }}
         onBlur={() => setTyped(null)}
-        slotProps={{ htmlInput: { inputMode: 'numeric', min: shortest, max: longest } }}
+        slotProps={{ htmlInput: { inputMode: 'numeric', min: least, max: most } }}
       />
     </Anchor>
   );

@@ -117,6 +117,7 @@ function Choices({ novelId }: { novelId: string }) {
   );
 }
 
+/** Whether a link leads to the group for English. Only one linked rule is in another group. */
 const isEnglishRule = (anchor: string | null) => anchor !== null && anchor !== 'too-long-sentence';
 
 /** Applies only the words that were added or removed, since a text may have added others in the meantime. */

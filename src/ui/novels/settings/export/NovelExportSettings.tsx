@@ -171,7 +171,7 @@ function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
   const text = useTexts('novels.settings.export');
   const nameOf = usePartName();
   const sceneIds = scenesOf(novel).map(({ id }) => id);
-  const areAll = selected.size === sceneIds.length;
+  const hasAll = selected.size === sceneIds.length;
   return (
     <Group
       title={text('scenesToInclude')}
@@ -179,9 +179,9 @@ function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
         <Button
           size="small"
           disabled={sceneIds.length === 0}
-          onClick={() => onSelect(new Set(areAll ? [] : sceneIds))}
+          onClick={() => onSelect(new Set(hasAll ? [] : sceneIds))}
         >
-          {text(areAll ? 'clearSelection' : 'selectAllScenes')}
+          {text(hasAll ? 'clearSelection' : 'selectAllScenes')}
         </Button>
       }
     >
@@ -209,13 +209,13 @@ function SceneChoice({ novel, selected, onSelect }: SceneChoiceProps) {
 function ColorChoice({ colors, change, isRead }: ReturnType<typeof useSectionColors>) {
   const translate = useTexts();
   const text = useTexts('novels.settings.export');
-  const areAll = colors.length === LABEL_COLORS.length;
+  const hasAll = colors.length === LABEL_COLORS.length;
   return (
     <Group
       title={text('sectionColorsToInclude')}
       action={
-        <Button size="small" disabled={!isRead} onClick={() => change(areAll ? [] : [...LABEL_COLORS])}>
-          {text(areAll ? 'clearColorSelection' : 'selectAllColors')}
+        <Button size="small" disabled={!isRead} onClick={() => change(hasAll ? [] : [...LABEL_COLORS])}>
+          {text(hasAll ? 'clearColorSelection' : 'selectAllColors')}
         </Button>
       }
     >

@@ -12,7 +12,8 @@ import { requestOf } from '../../../kit/saving/unsent-requests';
 function includedSectionColors(settings: NovelPreferences['exportSettings']): LabelColor[] {
   const stored = settings?.includedSectionColors;
   const validColors = [...new Set(stored)].filter(isLabelColor);
-  return stored && (validColors.length || !stored.length) ? validColors : [...LABEL_COLORS];
+  const isValidChoice = stored?.length === 0 || validColors.length > 0;
+  return isValidChoice ? validColors : [...LABEL_COLORS];
 }
 
 const changeTo = (includedSectionColors: LabelColor[]) => ({ exportSettings: { includedSectionColors } });

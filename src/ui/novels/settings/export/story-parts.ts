@@ -23,7 +23,7 @@ export function storyParts(novel: NovelStructure, nameOf: NameOf): StoryPart[] {
     const name = nameOf(kind, positionToNumber(position, index));
     return title ? `${name}: ${title}` : name;
   };
-  const around = (id: string, name: string, parts: StoryPart[]): StoryPart => ({
+  const parent = (id: string, name: string, parts: StoryPart[]): StoryPart => ({
     id,
     label: name,
     parts,
@@ -36,11 +36,11 @@ export function storyParts(novel: NovelStructure, nameOf: NameOf): StoryPart[] {
     });
   const ofChapters = (chapters: ReturnType<typeof chaptersOf>) =>
     chapters.map((chapter, index) =>
-      around(chapter.id, label('chapter', chapter, index, chapter.title?.trim()), ofScenes(chapter.scenes)),
+      parent(chapter.id, label('chapter', chapter, index, chapter.title?.trim()), ofScenes(chapter.scenes)),
     );
   if (novel.structureMode === 'scenes_only') return ofScenes(scenesOf(novel));
   if (novel.structureMode === 'chapters_scenes') return ofChapters(chaptersOf(novel));
   return novel.acts.map((act, index) =>
-    around(act.id, label('act', act, index, act.title?.trim()), ofChapters(act.chapters)),
+    parent(act.id, label('act', act, index, act.title?.trim()), ofChapters(act.chapters)),
   );
 }

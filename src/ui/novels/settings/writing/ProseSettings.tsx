@@ -75,7 +75,7 @@ function LanguageField() {
   const text = useTexts('novels.settings.prose');
   const novel = useRecordContext<Novel>();
   const { choices, isPending } = useLanguageChoices(novel?.language);
-  const checked = useLocaleChoice(useCheckSettings(novel?.id));
+  const checkLanguage = useLocaleChoice(useCheckSettings(novel?.id));
   return (
     <>
       <LabeledSelectInput
@@ -87,8 +87,8 @@ function LanguageField() {
         isPending={isPending}
         validate={isRequired}
       />
-      <MissingData {...checked} />
-      {checked.dialog}
+      <MissingData {...checkLanguage} />
+      {checkLanguage.dialog}
     </>
   );
 }

@@ -38,8 +38,8 @@ export function autoSummaryModels({ connections, availabilityMap }: Known): Auto
       const cached = (connection.modelsCache?.chat ?? [])
         .map(({ id, name }) => ({ id: id.trim(), name: name?.trim() || id.trim() }))
         .filter(({ id }) => id);
-      const named = defaultModelOf(connection);
-      const defaultModel = named ? { id: named, name: named } : cached[0];
+      const defaultId = defaultModelOf(connection);
+      const defaultModel = defaultId ? { id: defaultId, name: defaultId } : cached[0];
       const others = cached.filter(
         ({ id }) =>
           id !== defaultModel?.id &&
