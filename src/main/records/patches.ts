@@ -4,6 +4,7 @@ export function changesAnything(fields: object, stored: object): boolean {
   return Object.entries(fields).some(([field, value]) => value !== undefined && !same(value, now[field]));
 }
 
+/** Compares two values as they are stored. Both null and undefined stand for a missing one. */
 export function same(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 }

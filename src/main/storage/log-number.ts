@@ -27,6 +27,7 @@ const NUMBER_POSITION = 68;
 export const isNumbered = (sqlite: Database) => sqlite.pragma('application_id', { simple: true }) !== 0;
 
 export function renumberDatabase(sqlite: Database): void {
+  // 0 stands for a database without a number, and 1 for a rescued copy (`damage.ts`).
   const number = randomInt(2, 2 ** 31);
   // While the number is on its way into the file, the log counts as that of any file.
   writeFileSync(numberFileOf(sqlite.name), '', { flush: true });

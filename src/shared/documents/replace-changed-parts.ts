@@ -73,9 +73,9 @@ function trimParagraph(before: Node, after: Node) {
 }
 
 /** The keys with the depth of their block, so that a change begins and ends at the same depth in both texts. */
-function comparedKeys(row: Token[]): string[] {
+function comparedKeys(tokens: Token[]): string[] {
   let depth = 0;
-  return row.map(({ key, marks, path, entered }) => {
+  return tokens.map(({ key, marks, path, entered }) => {
     depth = path?.length ?? depth;
     return `${depth} ${entered} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
   });

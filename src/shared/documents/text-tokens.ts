@@ -40,15 +40,15 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
       const key = lineKeys[index]![at]!;
       if (content.size && keySets.every((keys) => keys.has(key)))
         return { ...line, content, key, to: line.from + content.size };
-      const row = [{ ...line, text: '\n' }];
+      const tokens = [{ ...line, text: '\n' }];
       content.forEach(({ text = '\n', marks }, offset) => {
         for (const match of text.matchAll(WORD)) {
           const [word] = match;
           const from = line.from + offset + match.index;
-          row.push({ text: word, key: word, marks, entered: 0, from, to: from + word.length });
+          tokens.push({ text: word, key: word, marks, entered: 0, from, to: from + word.length });
         }
       });
-      return row;
+      return tokens;
     }),
   );
 }
@@ -88,10 +88,10 @@ interface Line {
  * Builds a document from tokens. `attrsOf` returns the attributes of each block. Throws an error if a block cannot
  * contain what was merged into it.
  */
-export function buildDocument(row: Token[], doc: Node, attrsOf: (block: Node) => Node['attrs']): Node {
+export function buildDocument(tokens: Token[], doc: Node, attrsOf: (block: Node) => Node['attrs']): Node {
   const { schema } = doc.type;
   const lines: Line[] = [];
-  for (const { text, marks, path, entered, content } of row) {
+  for (const { text, marks, path, entered, content } of tokens) {
     // The beginning of a block may have been removed, and a divider cannot contain words.
     if (path || !lines.at(-1)?.path.at(-1)?.isTextblock)
       lines.push({

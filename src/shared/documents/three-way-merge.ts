@@ -31,7 +31,7 @@ interface Edit {
 
 interface Version {
   /** The words of the author's text. */
-  row: Token[];
+  tokens: Token[];
   edits: Edit[];
   /** The known words as this version has them; undefined for those that it has changed or removed. */
   kept: (Token | undefined)[];
@@ -119,8 +119,8 @@ class Merge {
       const isIdentified = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
       return type.name + (isIdentified ? id : JSON.stringify(attrs));
     };
-    const rows = this.alignBlocks(tokenize(texts, formOf), isShared);
-    const [known, own, theirs] = rows as [Token[], Token[], Token[]];
+    const aligned = this.alignBlocks(tokenize(texts, formOf), isShared);
+    const [known, own, theirs] = aligned as [Token[], Token[], Token[]];
     this.known = known;
     this.own = versionOf(known, own);
     this.theirs = versionOf(known, theirs);
@@ -130,11 +130,11 @@ class Merge {
    * Puts the blocks of all three texts in the same order. Otherwise the words of a moved block would count as removed
    * and added.
    */
-  private alignBlocks(rows: Token[][], isShared: (id?: string) => boolean): Token[][] {
-    const texts = rows.map((row) => {
+  private alignBlocks(texts: Token[][], isShared: (id?: string) => boolean): Token[][] {
+    const tokensByBlock = texts.map((tokens) => {
       const blocks = new Map<string, Token[]>([['', []]]);
       let last = '';
-      for (const token of row) {
+      for (const token of tokens) {
         const id = token.path?.at(-1)?.attrs.id;
         if (isShared(id)) last = id;
         if (!blocks.has(last)) blocks.set(last, []);
@@ -142,11 +142,11 @@ class Merge {
       }
       return blocks;
     });
-    const [known, own, theirs] = texts.map((blocks) => [...blocks.keys()].join());
-    if (own !== known && theirs !== known && theirs !== own) this.isWhole = false;
+    const [knownOrder, ownOrder, theirOrder] = tokensByBlock.map((blocks) => [...blocks.keys()].join());
+    if (ownOrder !== knownOrder && theirOrder !== knownOrder && theirOrder !== ownOrder) this.isWhole = false;
     // The order of the author who has moved blocks counts. If both have, it is the writer's.
-    const order = [...texts[own === known ? 2 : 1]!.keys()];
-    return texts.map((blocks) => order.flatMap((id) => blocks.get(id)!));
+    const order = [...tokensByBlock[ownOrder === knownOrder ? 2 : 1]!.keys()];
+    return tokensByBlock.map((blocks) => order.flatMap((id) => blocks.get(id)!));
   }
 
   /** The merged text; null if no editor could open it. */
@@ -155,11 +155,11 @@ class Merge {
     const changes = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
     const edits = changes.map((edit) => this.withBlock(edit, own.edits, 'other author'));
     let acceptedEdits = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
-    let row: Token[];
+    let tokens: Token[];
     let halfMoves: Edit[];
     do {
-      row = this.compose(acceptedEdits);
-      halfMoves = this.findHalfMoves(acceptedEdits, row);
+      tokens = this.compose(acceptedEdits);
+      halfMoves = this.findHalfMoves(acceptedEdits, tokens);
       acceptedEdits = acceptedEdits.filter((edit) => !halfMoves.includes(edit));
     } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
@@ -167,7 +167,7 @@ class Merge {
     for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedUnchanged.has(edit)))
       for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
     try {
-      return buildDocument(row, this.texts[1], (block) => this.attrsOf(block));
+      return buildDocument(tokens, this.texts[1], (block) => this.attrsOf(block));
     } catch {
       this.isWhole = false;
       return null;
@@ -242,8 +242,8 @@ class Merge {
    * Finds the changes that are only half of a move because the other half was refused. Merging them would lose words or
    * repeat them: two words would follow each other less or more often than the changes of both authors explain.
    */
-  private findHalfMoves(acceptedEdits: Edit[], row: Token[]): Edit[] {
-    const texts = [this.known, this.own.row, this.theirs.row, row].map(pairsIn);
+  private findHalfMoves(acceptedEdits: Edit[], tokens: Token[]): Edit[] {
+    const texts = [this.known, this.own.tokens, this.theirs.tokens, tokens].map(pairsIn);
     const isUnexplained = (pair: string, change: 'missing' | 'repeated') => {
       const by = change === 'missing' ? -1 : 1;
       const [known = 0, own = 0, theirs = 0, now = 0] = texts.map((pairs) => pairs.get(pair));
@@ -284,22 +284,22 @@ function blocksById(text: Node): Map<string, Node | null> {
   return blocks;
 }
 
-function versionOf(known: Token[], row: Token[]): Version {
+function versionOf(known: Token[], tokens: Token[]): Version {
   const [edits, kept]: [Edit[], (Token | undefined)[]] = [[], []];
   let now = 0;
-  for (const { from, to, newFrom, newTo } of diffTokens(known, row)) {
+  for (const { from, to, newFrom, newTo } of diffTokens(known, tokens)) {
     edits.push({
       from,
       to,
       removed: known.slice(from, to),
-      written: row.slice(newFrom, newTo),
+      written: tokens.slice(newFrom, newTo),
       separatedPairs: pairsAround(known, from, to),
     });
-    while (now < newFrom) kept.push(row[now++]);
+    while (now < newFrom) kept.push(tokens[now++]);
     while (kept.length < to) kept.push(undefined);
     now = newTo;
   }
-  return { row, edits, kept: [...kept, ...row.slice(now)] };
+  return { tokens, edits, kept: [...kept, ...tokens.slice(now)] };
 }
 
 /** The part of another author's change that the writer has not made as well. */
@@ -362,11 +362,11 @@ const areSentences = (first: string, next: string) =>
  * The pairs of words in a part of a text, with the words before and after it. A single word is in a pair only with one of
  * those.
  */
-function pairsAround(row: Token[], from: number, to: number): string[] {
+function pairsAround(tokens: Token[], from: number, to: number): string[] {
   let [start, end] = [from - 1, to];
-  while (start > 0 && !isWord(row[start]!)) start -= 1;
-  while (end < row.length && !isWord(row[end]!)) end += 1;
-  return [...pairsIn(row.slice(Math.max(0, start), end + 1)).keys()];
+  while (start > 0 && !isWord(tokens[start]!)) start -= 1;
+  while (end < tokens.length && !isWord(tokens[end]!)) end += 1;
+  return [...pairsIn(tokens.slice(Math.max(0, start), end + 1)).keys()];
 }
 
 /** Counts how often each word is followed by the same next word, and how often each unchanged block occurs. */

@@ -29,10 +29,10 @@ export function diffTokens(before: Token[], after: Token[]): Change[] {
 }
 
 /** Joins words with their punctuation, so that a full stop is only found at the end of its own sentence. */
-function joinPunctuation(row: Token[]) {
+function joinPunctuation(tokens: Token[]) {
   const [keys, starts]: [string[], number[]] = [[], []];
-  for (const [at, token] of row.entries()) {
-    if (at && isWord(token) && isWord(row[at - 1]!)) keys.push(keys.pop()! + token.key);
+  for (const [at, token] of tokens.entries()) {
+    if (at && isWord(token) && isWord(tokens[at - 1]!)) keys.push(keys.pop()! + token.key);
     else {
       keys.push(token.key);
       starts.push(at);
@@ -40,19 +40,19 @@ function joinPunctuation(row: Token[]) {
   }
   // Spaces are so frequent that they would match anywhere. Each one is joined with the next word.
   const withNext = (key: string, at: number) => (key.trim() ? key : `${key}${keys[at + 1]}`);
-  return { keys: keys.map(withNext), starts: [...starts, row.length] };
+  return { keys: keys.map(withNext), starts: [...starts, tokens.length] };
 }
 
 /**
  * Joins two changes when only a few letters between them are unchanged, because such letters are the same by chance.
  */
-function joinNearby(changes: Change[], row: Token[]): Change[] {
-  const lettersIn = (from: number, to: number) => textIn(row.slice(from, to)).replace(/\s/g, '').length;
+function joinNearby(changes: Change[], tokens: Token[]): Change[] {
+  const lettersIn = (from: number, to: number) => textIn(tokens.slice(from, to)).replace(/\s/g, '').length;
   const joined: Change[] = [];
   for (let change of changes) {
     for (let last = joined.at(-1); last; last = joined.at(-1)) {
       const removedLetters = Math.min(lettersIn(last.from, last.to), lettersIn(change.from, change.to));
-      const isSentence = /[.!?…\n]/.test(textIn(row.slice(last.to, change.from)));
+      const isSentence = /[.!?…\n]/.test(textIn(tokens.slice(last.to, change.from)));
       if (isSentence || lettersIn(last.to, change.from) >= removedLetters) break;
       change = { ...change, from: last.from, newFrom: last.newFrom };
       joined.pop();
