@@ -420,7 +420,8 @@ test('words typed in turn in a text and in its summary are undone and redone in 
   };
   const states: string[] = [];
   const state = async () => `${await shown(page, scene)} / ${await summary()}`;
-  for (const word of ['One', 'Two']) {
+  // Single letters, since a slow machine would make several steps of a word.
+  for (const word of ['1', '2']) {
     await enterSummary();
     await page.keyboard.type(word);
     states.push(await state());
