@@ -22,25 +22,27 @@ function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
   const merged = [...after];
   /** The index after the last block that both texts contain. */
   let position = 0;
-  let hasNeighbour = true;
+  let isPreviousBlockKept = true;
   /** Hidden sections whose block is gone. */
   let displaced: DocumentNode[] = [];
   for (const block of before) {
     if (isHiddenSection(block)) {
-      if (hasNeighbour) merged.splice(position++, 0, block);
+      if (isPreviousBlockKept) merged.splice(position++, 0, block);
       else displaced.push(block);
       continue;
     }
-    const at = merged.findIndex((candidate, index) => index >= position && isSameBlock(candidate, block));
-    hasNeighbour = at >= 0;
-    if (!hasNeighbour) {
+    const index = merged.findIndex(
+      (other, otherIndex) => otherIndex >= position && isSameBlock(other, block),
+    );
+    isPreviousBlockKept = index >= 0;
+    if (!isPreviousBlockKept) {
       displaced.push(...hiddenIn(block));
       continue;
     }
     if (hiddenIn(block).length)
-      merged[at] = { ...merged[at]!, content: merge(childNodes(block), childNodes(merged[at]!)) };
-    merged.splice(at, 0, ...displaced);
-    position = at + displaced.length + 1;
+      merged[index] = { ...merged[index]!, content: merge(childNodes(block), childNodes(merged[index]!)) };
+    merged.splice(index, 0, ...displaced);
+    position = index + displaced.length + 1;
     displaced = [];
   }
   return [...merged, ...displaced];
