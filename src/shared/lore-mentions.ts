@@ -39,10 +39,10 @@ export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMen
   const names: string[] = [];
   const findable = entries.filter(({ aiVisibility }) => aiVisibility !== 'manual');
   const archived = findable.filter(({ state }) => state === 'archived');
-  const inUse = findable.filter(({ state }) => state !== 'archived');
+  const active = findable.filter(({ state }) => state !== 'archived');
   // An archived entry is found only when no active one has the same name.
-  for (const entry of [...inUse, ...archived]) names.push(...namesOf(entry));
-  for (const entry of [...archived, ...inUse])
+  for (const entry of [...active, ...archived]) names.push(...namesOf(entry));
+  for (const entry of [...archived, ...active])
     for (const name of namesOf(entry)) nameToIdMap.set(name.toLowerCase(), entry.id);
   if (!names.length) return { regex: null, nameToIdMap: null };
   const pattern = joinNames(names.map((name) => [...name]));

@@ -33,22 +33,14 @@ export function buildRuleConfig(
   surface: TextCheckSurface,
   locale?: string | null,
 ): RuleConfig | undefined {
-  const english = !locale || isEnglishLocale(locale);
-  const relaxed = surface === 'chat' || surface === 'notes';
-  const parts: Part[] = relaxed
-    ? [{ disable: punctuationRuleIds }, ...(english ? switches(settings) : []), orthography(settings, locale)]
-    : [
-        quotes(settings),
-        orthography(settings, locale),
-        ...(english
-          ? [
-              apostrophes(settings),
-              hyphensAndDashes(settings),
-              ...switches(settings),
-              { disable: METRIC_UNIT_RULE_IDS },
-            ]
-          : []),
-      ];
+  const isEnglish = !locale || isEnglishLocale(locale);
+  const isRelaxed = surface === 'chat' || surface === 'notes';
+  const parts = [
+    isRelaxed ? { disable: punctuationRuleIds } : quotes(settings),
+    orthography(settings, locale),
+  ];
+  if (isEnglish && !isRelaxed) parts.push(apostrophes(settings), hyphensAndDashes(settings));
+  if (isEnglish) parts.push(...switches(settings), { disable: METRIC_UNIT_RULE_IDS });
   return mergeRuleConfigs(...[...parts, sentenceLength(settings)].map(toConfig));
 }
 
