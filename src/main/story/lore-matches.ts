@@ -64,7 +64,7 @@ interface Match {
   isManual?: boolean | null;
 }
 
-type StoredPlace = Omit<Match, 'endIndex'> & { row: number };
+type StoredMatch = Omit<Match, 'endIndex'> & { row: number };
 
 /**
  * Replaces the stored mentions of a text. This happens at every pause in the writing, and usually only moves the
@@ -109,7 +109,7 @@ export class SourceMatches {
     if (added.length) add.run({ sceneId: null, ...source, added: JSON.stringify(added) });
   }
 
-  private read(source: MentionSource): StoredPlace[] {
+  private read(source: MentionSource): StoredMatch[] {
     const rows = this.statements.stored.values({ ...source }) as [number, string, string, number, number][];
     return rows.map(([row, loreEntryId, matchedText, isManual, startIndex]) => ({
       row,
@@ -121,7 +121,7 @@ export class SourceMatches {
   }
 }
 
-const isSame = (old: StoredPlace, match: Match, distance = 0) =>
+const isSame = (old: StoredMatch, match: Match, distance = 0) =>
   old.startIndex + distance === match.startIndex &&
   old.loreEntryId === match.loreEntryId &&
   old.matchedText === match.matchedText &&

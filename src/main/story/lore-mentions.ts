@@ -176,10 +176,10 @@ export class LoreMentionService {
     ];
   }
 
-  private find(novelId: string, text: string, leftOut?: string): LoreMention[] {
+  private find(novelId: string, text: string, leftOutEntryId?: string): LoreMention[] {
     if (!text) return [];
     const { entries, matcher, entriesByWord } = this.readNames(novelId);
-    const leftOutEntry = entries.find(({ id }) => id === leftOut);
+    const leftOutEntry = entries.find(({ id }) => id === leftOutEntryId);
     if (!leftOutEntry) return findMentions(text, matcher);
     // Leaving out an entry needs a new matcher. To keep it small, it gets only entries whose first word is in the text.
     const possible = new Set(['', ...wordsOf(text)].flatMap((word) => entriesByWord.get(word) ?? []));

@@ -1,5 +1,5 @@
 import { and, eq } from 'drizzle-orm';
-import type { EntityState, MutationOptions } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { SceneLabelLink, SceneLoreLink } from '#shared/records/structure';
 import type { Database } from '../storage/database';
 import { labelsTable, loreEntriesTable, scenesLabelsTable, scenesToLoreEntries } from '../storage/schema';
@@ -23,7 +23,7 @@ interface LinkKind<Link> {
   };
   /** The linked record for the undo history, with its current name. */
   describe(db: Database, id: string): object;
-  failures: { create: string; remove: string };
+  invalidId: string;
 }
 
 /** The labels or lore entries that the writer has linked to scenes. Links of a deleted scene are hidden with it. */
@@ -42,10 +42,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
     return this.db.transaction(() => {
       const stored = this.find(link.sceneId, otherId);
       if (stored?.state === 'active') return { ...this.kind.read(stored), id };
-      const isHidden = stored !== undefined;
-      this.write(link, otherId, { isHidden });
-      const row = this.find(link.sceneId, otherId);
-      if (!row) throw new Error(this.kind.failures.create);
+      const row = this.write(link, otherId);
       recordChange(this.undoLog, options, {
         entityType: 'scene',
         entityId: link.sceneId,
@@ -59,7 +56,7 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
 
   remove(id: string, options: MutationOptions = {}): Stored<Link> | null {
     const [sceneId, otherId] = id.split(':');
-    if (!sceneId || !otherId) throw new Error(this.kind.failures.remove);
+    if (!sceneId || !otherId) throw new Error(this.kind.invalidId);
     return this.db.transaction(() => {
       const stored = this.find(sceneId, otherId);
       if (!stored) return null;
@@ -75,18 +72,15 @@ abstract class SceneLinksModel<Link extends { sceneId: string; state?: string }>
     });
   }
 
-  private write(link: Link, otherId: string, { isHidden }: { isHidden: boolean }): void {
-    const { table, field } = this.kind;
-    if (isHidden) {
-      this.db.update(table).set({ state: 'active' }).where(this.pair(link.sceneId, otherId)).run();
-      return;
-    }
-    const state = (link.state ?? 'active') as EntityState;
-    const row = { sceneId: link.sceneId, [field]: otherId, state } as typeof table.$inferInsert;
-    this.db
+  /** Adds the link, or shows it again if it was hidden. */
+  private write({ sceneId, state }: Link, otherId: string) {
+    const { table, field, column } = this.kind;
+    return this.db
       .insert(table)
-      .values(row as never)
-      .run();
+      .values({ sceneId, [field]: otherId, state } as never)
+      .onConflictDoUpdate({ target: [table.sceneId, column], set: { state: 'active' } })
+      .returning()
+      .get();
   }
 
   private find(sceneId: string, otherId: string) {
@@ -120,10 +114,7 @@ const labelLinks: LinkKind<SceneLabelLink> = {
     const label = db.select().from(labelsTable).where(eq(labelsTable.id, labelId)).get();
     return { labelId, label: label?.label ?? null };
   },
-  failures: {
-    create: 'Scene label assignment failed.',
-    remove: 'Invalid composite ID for scene-to-label deletion.',
-  },
+  invalidId: 'Invalid composite ID for scene-to-label deletion.',
 };
 
 const loreLinks: LinkKind<SceneLoreLink> = {
@@ -140,8 +131,5 @@ const loreLinks: LinkKind<SceneLoreLink> = {
       .get();
     return { loreEntryId, loreEntryName: entry?.name ?? null };
   },
-  failures: {
-    create: 'Scene lore assignment failed.',
-    remove: 'Invalid composite ID for scene-to-lore-entry deletion.',
-  },
+  invalidId: 'Invalid composite ID for scene-to-lore-entry deletion.',
 };

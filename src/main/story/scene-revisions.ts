@@ -82,8 +82,8 @@ export class SceneRevisionsModel extends RecordModel<
       const earlier = continued && this.reopen(input.sceneId, continued);
       return { ...this.add(input, { ...options, undoGroupId }), earlier };
     });
-    const continuedId = earlier ? continued?.undoGroupId : undefined;
-    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, undoGroupId, continuedId);
+    const continuedGroupId = earlier ? continued?.undoGroupId : undefined;
+    if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, undoGroupId, continuedGroupId);
     if (isNew && earlier && earlier.id !== revision.id) this.deleteReplaced(earlier);
     return revision;
   }
@@ -147,7 +147,7 @@ export class SceneRevisionsModel extends RecordModel<
         (groupId ?? undoGroupId) === undoGroupId,
     );
     const isOpen = last && isAlone;
-    for (const { id } of isOpen ? steps : []) this.services.undoLog.markUndone(id);
+    if (isOpen) for (const { id } of steps) this.services.undoLog.markUndone(id);
     this.add({ sceneId, content: textBefore });
     return isOpen ? this.getOne(String(last.after?.revisionId)) : null;
   }
@@ -339,12 +339,12 @@ export class SceneRevisionsModel extends RecordModel<
     return this.db.select({ id, contentHash }).from(sceneRevisionsTable).where(eq(id, revisionId)).get();
   }
 
-  private snapshotNovel(novelId: string, groupId?: string | null, continuedId = groupId): void {
+  private snapshotNovel(novelId: string, groupId?: string | null, continuedGroupId = groupId): void {
     const { lastSnapshot } = this;
-    const isSameChange = lastSnapshot && [groupId, continuedId].includes(lastSnapshot.groupId);
-    const earlier = isSameChange ? lastSnapshot.id : undefined;
+    const isSameChange = lastSnapshot && [groupId, continuedGroupId].includes(lastSnapshot.groupId);
+    const replacedId = isSameChange ? lastSnapshot.id : undefined;
     try {
-      const { id } = this.services.novelRevisions.createAuto({ novelId, source: 'auto' }, earlier);
+      const { id } = this.services.novelRevisions.createAuto({ novelId, source: 'auto' }, replacedId);
       // A revision of typed text, which has no group, may come between two changes of a group.
       if (groupId) this.lastSnapshot = { groupId, id };
     } catch (error) {

@@ -42,7 +42,7 @@ export class OverlayMouse {
     this.passThrough(true);
   }
 
-  /** Call it when the page with the floaters has loaded. */
+  /** Applies the state to a newly opened layer, through which all events pass at first. */
   restore() {
     this.passThrough(this.passesThrough);
   }
