@@ -18,10 +18,7 @@ export interface LoreFilter {
 }
 
 /** Selects the lore of a novel or a series. With both ids, lore of either matches. */
-export function matchesLoreFilter(
-  table: OwnedTable,
-  { q, novelId, seriesId }: LoreFilter = {},
-): SQL | undefined {
+export function matchesLoreFilter(table: OwnedTable, { q, novelId, seriesId }: LoreFilter): SQL | undefined {
   const ofNovel = novelId ? eq(table.novelId, novelId) : undefined;
   const owned = seriesId ? or(eq(table.seriesId, seriesId), ofNovel) : ofNovel;
   return and(q ? contains(table.name, q) : undefined, owned);

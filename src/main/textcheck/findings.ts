@@ -24,11 +24,11 @@ type FoundMistake = Pick<
 >;
 
 /** Creates a finding with the marked text and the words around it. */
-export function toFinding(text: string, found: FoundMistake): GrammarFinding {
-  const { start, end } = found;
-  const replacements = cleanReplacements(found.replacements);
+export function toFinding(text: string, mistake: FoundMistake): GrammarFinding {
+  const { start, end } = mistake;
+  const replacements = cleanReplacements(mistake.replacements);
   return {
-    ...found,
+    ...mistake,
     text: text.slice(start, end),
     ...buildFindingAnchor(text, start, end),
     replacement: replacements[0] ?? '',

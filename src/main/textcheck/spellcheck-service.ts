@@ -345,12 +345,12 @@ export class SpellcheckService {
 
   /** Returns undefined when the scene, its chapter or its act is not active. */
   private prepare(sceneId: string): SceneCheck | undefined {
-    const [found] = readVisibleScenes(this.db, [sceneId]);
-    if (!found) return undefined;
-    const { novelId } = found.act;
+    const [row] = readVisibleScenes(this.db, [sceneId]);
+    if (!row) return undefined;
+    const { novelId } = row.act;
     const settings = this.resolveSettings(novelId);
     const locale = settings.locales[0] ?? null;
-    const text = docToPlainText(found.scene.content);
+    const text = docToPlainText(row.scene.content);
     const additionalWords = mergeAdditionalWords(
       settings.customWords,
       this.loreWords.resolveLoreWords(novelId),

@@ -67,7 +67,9 @@ function paragraph({ kind, text }: ExportBlock, typography: Typography): string 
   return (
     `<w:p><w:pPr>${spacing}<w:jc w:val="${look?.align ?? typography.textAlign}"/></w:pPr>` +
     `${lines
-      .map((line, at) => `<w:r>${run}${at ? '<w:br/>' : ''}<w:t xml:space="preserve">${line}</w:t></w:r>`)
+      .map(
+        (line, index) => `<w:r>${run}${index ? '<w:br/>' : ''}<w:t xml:space="preserve">${line}</w:t></w:r>`,
+      )
       .join('')}</w:p>`
   );
 }

@@ -67,7 +67,7 @@ export async function zip(files: { name: string; content: Buffer }[]): Promise<B
 /** Encodes numbers in little-endian order. The widths are in bytes. */
 function uint(...fields: [width: number, value: number][]): Buffer {
   const buffer = Buffer.alloc(fields.reduce((sum, [width]) => sum + width, 0));
-  let at = 0;
-  for (const [width, value] of fields) at = buffer.writeUIntLE(value, at, width);
+  let offset = 0;
+  for (const [width, value] of fields) offset = buffer.writeUIntLE(value, offset, width);
   return buffer;
 }

@@ -22,7 +22,8 @@ export interface Candidate {
   bm25: number;
 }
 
-interface Findings<Hit extends EntitySearchHit> {
+/** A record with all matches in its documents. */
+interface MatchedRecord<Hit extends EntitySearchHit> {
   subject: HitSubject<Hit>;
   occurrenceCount: number;
   documentScore: number;
@@ -32,7 +33,7 @@ interface Findings<Hit extends EntitySearchHit> {
 
 /** Combines the matching documents of each record into one hit. */
 export class HitList<Hit extends EntitySearchHit> {
-  private readonly findings = new Map<string, Findings<Hit>>();
+  private readonly records = new Map<string, MatchedRecord<Hit>>();
 
   add(
     id: string,
@@ -41,30 +42,30 @@ export class HitList<Hit extends EntitySearchHit> {
     match: SearchMatchAnalysis,
     score: number,
   ) {
-    const found = this.findings.get(id) ?? {
+    const record = this.records.get(id) ?? {
       subject,
       occurrenceCount: 0,
       documentScore: score,
       scopes: new Set(),
       snippets: [],
     };
-    this.findings.set(id, found);
-    found.occurrenceCount += match.occurrenceCount;
-    found.documentScore = Math.max(found.documentScore, score);
-    found.scopes.add(scope);
+    this.records.set(id, record);
+    record.occurrenceCount += match.occurrenceCount;
+    record.documentScore = Math.max(record.documentScore, score);
+    record.scopes.add(scope);
     for (const excerpt of buildSearchSnippets(text, match.matches, { maxSnippets: SNIPPETS })) {
-      found.snippets.push({ scope, ...excerpt, documentScore: score });
+      record.snippets.push({ scope, ...excerpt, documentScore: score });
     }
   }
 
   sorted(sort: EntitySearchRequest['sort']): Hit[] {
-    const hits = [...this.findings.values()].map(
-      (found) =>
+    const hits = [...this.records.values()].map(
+      (record) =>
         ({
-          ...found.subject,
-          occurrenceCount: found.occurrenceCount,
-          snippets: pickSnippets(found),
-          score: finalizeScore(found),
+          ...record.subject,
+          occurrenceCount: record.occurrenceCount,
+          snippets: pickSnippets(record),
+          score: finalizeScore(record),
         }) as unknown as Hit,
     );
     return hits.sort(
@@ -79,11 +80,11 @@ export function scoreDocument(matchBucket: number, scopeWeight: number, bm25: nu
 }
 
 /** Ranks a record by its best document, and a little higher for matches in several places. */
-function finalizeScore({ documentScore, scopes, occurrenceCount }: Findings<EntitySearchHit>): number {
+function finalizeScore({ documentScore, scopes, occurrenceCount }: MatchedRecord<EntitySearchHit>): number {
   return documentScore + 500 * (scopes.size - 1) + 10 * Math.min(occurrenceCount, 20);
 }
 
-function pickSnippets({ snippets }: Findings<EntitySearchHit>): SearchSnippet[] {
+function pickSnippets({ snippets }: MatchedRecord<EntitySearchHit>): SearchSnippet[] {
   return snippets
     .sort((one, other) => other.documentScore - one.documentScore || one.text.localeCompare(other.text))
     .slice(0, SNIPPETS)

@@ -30,7 +30,7 @@ export function withoutStaleMoves(table: string, changes: RowChange[], read: Rea
   const parent = parentColumns[table]!;
   const moved = changes.filter(({ after }) => parent in after!);
   const shifted = changes.filter(
-    ({ after }) => 'position' in after! && !(parent in after || 'state' in after),
+    ({ after }) => 'position' in after! && !(parent in after) && !('state' in after),
   );
   const siblings = [...groupBy(shifted, (change) => String(read(change)?.[parent])).values()];
   const staying = new Set([
