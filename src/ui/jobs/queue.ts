@@ -151,6 +151,7 @@ function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): AiJobVie
   };
 }
 
+/** Sorts the running jobs before the waiting ones, and those before the finished ones. */
 function compareJobs(one: AiJobView, other: AiJobView): number {
   const group = (job: AiJobView) => (isActive(job) ? 0 : isFinished(job) ? 2 : 1);
   if (group(one) !== group(other)) return group(one) - group(other);

@@ -15,7 +15,7 @@ import { NewEntryMenu } from './NewEntryMenu';
 
 interface LoreSidebarListProps {
   activeEntryId: string | null;
-  onSelectEntry: (id: string | null) => void;
+  onSelectEntry: (id: string) => void;
 }
 
 /** The searchable list of the lore, with buttons to add and export entries. */

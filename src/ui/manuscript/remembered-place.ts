@@ -84,7 +84,6 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   const { registerSaveHandler } = useSavingRegister();
   const { settings } = useFormatSettings();
   const isRemembered = settings.rememberCursorPosition !== false;
-  const savesPlace = mayBeSaved && isRemembered;
   const { isOutlineSidebarOpen } = useOutlineSidebar();
   /** The line at which the page stands. It cannot be found any more after the layout has changed. */
   const pageLine = useRef<Line>(undefined);
@@ -149,7 +148,8 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
         view: viewIn(pathname),
       };
       writeStored('sessionStorage', entry, place);
-      if (!savesPlace) return;
+      if (!isRemembered) return;
+      // The former caret stays until a text of this page has one.
       writeStored('localStorage', placeKey(novelId), { ...placeInNovel(novelId), ...place });
       if (!line?.blockId || line.blockId === savedBlock) return;
       savedBlock = line.blockId;
@@ -184,7 +184,7 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
       // The writer may leave right after scrolling. The text is still on the page.
       save();
     };
-  }, [mayBeSaved, savesPlace, isReady, key, novelId, registerSaveHandler]);
+  }, [mayBeSaved, isRemembered, isReady, key, novelId, registerSaveHandler]);
 }
 
 const isBusy = () =>

@@ -17,7 +17,7 @@ import { useNoteName } from './note-names';
 
 interface NotesSidebarProps {
   activeNoteId: string | null;
-  onSelectNote: (id: string | null) => void;
+  onSelectNote: (id: string) => void;
 }
 
 type Order = 'updatedAt' | 'name';

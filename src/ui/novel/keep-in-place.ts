@@ -23,8 +23,11 @@ export function showPartsInView(distance = 0) {
 
 /** Gives a part of the novel its real height, with everything around it. */
 export function showPart(part: Element) {
-  for (let shown = part.closest(partsOfNovel); shown; shown = shown.parentElement!.closest(partsOfNovel))
+  let shown = part.closest(partsOfNovel);
+  while (shown) {
     showAtOnce(shown);
+    shown = shown.parentElement!.closest(partsOfNovel);
+  }
 }
 
 /** The place that is kept, and how the page was when it showed that place. */

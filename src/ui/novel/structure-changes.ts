@@ -40,15 +40,16 @@ export type Orders = Record<string, readonly string[]>;
 export const arranged =
   (kind: Kind, orders: Orders): Outline =>
   (acts) => {
-    const rows = new Map<string, Part>();
-    const moved = new Set(Object.values(orders).flat());
+    const arrangedIds = new Set(Object.values(orders).flat());
+    const partsById = new Map<string, Part>();
+    // This changes nothing. It only visits all lists, because a part may come from another parent.
     inLists(kind, (own) => {
-      for (const row of own) rows.set(row.id, row);
+      for (const part of own) partsById.set(part.id, part);
       return own;
     })(acts);
     return inLists(kind, <Row extends Part>(own: Row[], parentId: string) => {
-      const ordered = (orders[parentId] ?? []).flatMap((id) => (rows.get(id) as Row | undefined) ?? []);
-      return withPositions([...ordered, ...own.filter(({ id }) => !moved.has(id))]);
+      const ordered = (orders[parentId] ?? []).flatMap((id) => (partsById.get(id) as Row | undefined) ?? []);
+      return withPositions([...ordered, ...own.filter(({ id }) => !arrangedIds.has(id))]);
     })(acts);
   };
 

@@ -91,6 +91,7 @@ function LanguageField() {
         translateChoice={false}
         isPending={isPending}
         isRequired
+        // With any choice, the first one is set by itself.
         validate={isPending || firstChoice ? undefined : isRequired}
         endIcon={<Translate fontSize="small" />}
         endIconTooltip={manage}

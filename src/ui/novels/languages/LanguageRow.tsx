@@ -69,7 +69,7 @@ export function LanguageRow(props: LanguageRowProps) {
   );
 }
 
-const filterByName = createFilterOptions<LanguageSuggestion>({ stringify: ({ name }) => name });
+const filterByName = createFilterOptions<LanguageSuggestion>({ trim: true, stringify: ({ name }) => name });
 
 type NameFieldProps = Pick<LanguageRowProps, 'isNew'> & {
   name: ReturnType<typeof useAutosave<string>>;
@@ -82,7 +82,6 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
   const text = useTexts('system.settings.languages');
   const [locale] = useLocaleState();
   const suggestions = useMemo(() => isoLanguageOptions(locale), [locale]);
-  const [wasAdded] = useState(isNew);
   /** Whether the writer is still naming a new row. Escape removes the row then. */
   const isFirstVisit = useRef(isNew);
   const nameBefore = useRef(name.value);
@@ -118,11 +117,9 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
         if (reason !== 'clear') choose(typeof choice === 'string' ? choice : choice.name);
       }}
       filterOptions={(options, state) => {
-        const typed = state.inputValue.trim();
-        // A new row has a default name, which would match no suggestion.
-        if (wasAdded && (typed === '' || typed.startsWith(text('untitled')))) return options;
-        const found = filterByName(options, state);
-        return found.length > 0 ? found : options;
+        const matching = filterByName(options, state);
+        // The default name of a new row matches no suggestion.
+        return matching.length > 0 ? matching : options;
       }}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;

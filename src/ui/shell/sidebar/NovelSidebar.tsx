@@ -161,11 +161,11 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
 
   // Only one entry or note is open at a time. Selecting it again closes it.
-  const selectLoreEntry = (id: string | null) => {
-    if (id) setActiveNoteId(null);
+  const selectLoreEntry = (id: string) => {
+    setActiveNoteId(null);
     setActiveLoreEntryId(id === activeLoreEntryId ? null : id);
   };
-  const selectNote = (id: string | null) => {
+  const selectNote = (id: string) => {
     setActiveLoreEntryId(null);
     setActiveNoteId(id === activeNoteId ? null : id);
   };

@@ -20,8 +20,8 @@ interface PromptChoiceProps {
 export function PromptChoice(props: PromptChoiceProps) {
   const { label, prompts, value, onChange, noneOption, help, missingHelp, neededHelp } = props;
   const translate = useTexts();
-  const isListed = !value || prompts?.some(({ id }) => id === value);
-  const problem = (prompts && !isListed && missingHelp) || (!value && neededHelp);
+  const isUnlisted = value !== null && !prompts?.some(({ id }) => id === value);
+  const problem = (prompts && isUnlisted && missingHelp) || (!value && neededHelp);
   return (
     <TextField
       select
@@ -36,8 +36,8 @@ export function PromptChoice(props: PromptChoiceProps) {
     >
       {noneOption && <MenuItem value="">{noneOption}</MenuItem>}
       {/* The field needs an option for its value, also while the prompts are loading. */}
-      {!isListed && (
-        <MenuItem value={value!} disabled>
+      {isUnlisted && (
+        <MenuItem value={value} disabled>
           {prompts ? translate('novels.settings.autoSummary.missingPromptOption', { promptId: value }) : ''}
         </MenuItem>
       )}
