@@ -116,13 +116,14 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
     };
     this.db.transaction(() => {
       const before = this.buildSnapshot(id);
+      if (!before) return;
       const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = mergeWithStored(
         sent,
         { known, isAhead, onDisplaced },
         // The sent `changedFields` are merged with the stored fields of the same ids.
-        before && { ...before, changedFields: before.fields },
+        { ...before, changedFields: before.fields },
       );
-      if (before && Object.values(values).some((value) => value !== undefined)) {
+      if (Object.values(values).some((value) => value !== undefined)) {
         const updatedAt = dateOfChange(before);
         this.db
           .update(loreEntriesTable)
@@ -130,14 +131,11 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
           .where(eq(loreEntriesTable.id, id))
           .run();
       }
-      const isGone = (fieldId: string) => !(fieldId in fields!);
-      removeValues(this.db, id, [
-        ...(removedFields ?? []),
-        ...(fields ? Object.keys(before?.fields ?? {}).filter(isGone) : []),
-      ]);
+      // `fields` contains all values that the entry has from now on.
+      const missing = fields ? Object.keys(before.fields).filter((fieldId) => !(fieldId in fields)) : [];
+      removeValues(this.db, id, [...missing, ...(removedFields ?? [])]);
       writeValues(this.db, id, { ...fields, ...changedFields });
-      const after = this.buildSnapshot(id);
-      if (!before || !after) return;
+      const after = this.buildSnapshot(id)!;
       if (isInUseAgain(before, after)) showLinks(this.db, { entryId: id });
       const change = {
         ...changeOf(id, after.novelId),

@@ -90,7 +90,7 @@ test('an entry contains its custom fields, and an update changes only the given 
   ]);
   expect(() => entries.update(id, { name: 'x', fields: { gone: null } })).toThrow();
   expect(entries.getOne(id)?.name).toBe('Untitled Entry');
-  expect(entries.update('gone', { name: 'x' })).toBeNull();
+  expect(entries.update('gone', { name: 'x', fields: { [eyes]: textarea('blue') } })).toBeNull();
 });
 
 test('a restored entry gets all of its links back', async () => {
