@@ -229,7 +229,7 @@ function watchNames(db: Database, onChange: (owner: LoreOwner) => void): void {
     onChange({ novelId, seriesId } as LoreOwner);
     return null;
   });
-  const named = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];
+  const watched = ['name', 'aliases', '"aiVisibility"', 'state', 'novel_id', 'series_id'];
   // The search runs later. If the program ends before, this row makes the next start repeat it.
   const noteSearches = (users: string) =>
     `insert into unfinished_searches
@@ -242,7 +242,7 @@ function watchNames(db: Database, onChange: (owner: LoreOwner) => void): void {
     removed: ['delete on main.lore_entries', ofEntry('old')],
     // The old and the new owner may be the same novel. The second state keeps their rows apart.
     renamed: [
-      `update on main.lore_entries when ${named.map(differs).join(' or ')}`,
+      `update on main.lore_entries when ${watched.map(differs).join(' or ')}`,
       `${ofEntry('old')}; update lore_names set state = random(); ${ofEntry('new')}`,
     ],
     joined: [

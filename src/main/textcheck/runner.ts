@@ -64,8 +64,8 @@ export async function runTextCheck(input: TextCheckRunInput): Promise<TextCheckR
         .map((match) => ({ ...match, ...annotation.mapSpan(match.fromPos, match.toPos) }))
         .filter((match) => !isHeadingName(rawText, match))
     : matches;
-  const [words, rest] = splitMatches(rawText, inText);
-  const findings = rest
+  const [misspellings, others] = splitMatches(rawText, inText);
+  const findings = others
     .map((match) => readGrammarMatch(rawText, match))
     .filter(({ start, end }) => end > start);
   const missingCommas = findCommaBeforeAndFindings(
@@ -73,7 +73,7 @@ export async function runTextCheck(input: TextCheckRunInput): Promise<TextCheckR
     findings,
   );
   return {
-    words: groupByWord(rawText, words),
+    words: groupByWord(rawText, misspellings),
     grammarFindings: [...findings, ...missingCommas].sort(byPosition),
   };
 }
@@ -84,7 +84,10 @@ function isHeadingName(rawText: string, { fromPos, toPos }: EngineMatch): boolea
   return /^H[1-6]$/.test(rawText.slice(fromPos, toPos)) && /^[ \t]{0,3}#{1,6}[ \t]+$/.test(line);
 }
 
-function splitMatches(rawText: string, matches: EngineMatch[]): [words: EngineMatch[], rest: EngineMatch[]] {
+function splitMatches(
+  rawText: string,
+  matches: EngineMatch[],
+): [misspellings: EngineMatch[], others: EngineMatch[]] {
   const isMisspelling = ({ ruleId, issueType, fromPos, toPos }: EngineMatch) =>
     (issueType.toLowerCase() === 'misspelling' || ruleId.startsWith('MORFOLOGIK_RULE_')) &&
     !GRAMMAR_ONLY_RULE_IDS.includes(ruleId) &&

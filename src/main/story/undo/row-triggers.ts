@@ -56,18 +56,18 @@ export function createRowTriggers(sqlite: Sqlite.Database): void {
   sqlite.exec('create temp table if not exists written_rows (name text, key text, old text, new text)');
   for (const [table, { only, derived = [] }] of Object.entries(trackedTables)) {
     const { names, keys } = columnsOf(sqlite, table);
-    const changing = only ?? names.filter((name) => ![...dates, ...derived].includes(name));
+    const tracked = only ?? names.filter((name) => ![...dates, ...derived].includes(name));
 
-    const values = (row: string, of: string[]) =>
-      `json_object(${of.map((name) => `'${name}', ${row}."${name}"`)})`;
+    const values = (row: string, columns: string[]) =>
+      `json_object(${columns.map((name) => `'${name}', ${row}."${name}"`)})`;
     const createTrigger = (event: string, row: string, old: string, now: string, condition = '') =>
       sqlite.exec(`
         create temp trigger if not exists written_${table}_${event} after ${event} on main.${table} ${condition} begin
           insert into written_rows
           values ('${table}', json_array(${keys.map((name) => `${row}."${name}"`)}), ${old}, ${now});
         end`);
-    const isChanged = changing.map((name) => `old."${name}" is not new."${name}"`).join(' or ');
-    createTrigger('update', 'new', values('old', changing), values('new', changing), `when ${isChanged}`);
+    const isChanged = tracked.map((name) => `old."${name}" is not new."${name}"`).join(' or ');
+    createTrigger('update', 'new', values('old', tracked), values('new', tracked), `when ${isChanged}`);
     if (only) continue;
     createTrigger('insert', 'new', 'null', values('new', names));
     createTrigger('delete', 'old', values('old', names), 'null');
