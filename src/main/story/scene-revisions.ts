@@ -93,13 +93,14 @@ export class SceneRevisionsModel extends RecordModel<
     options: RevisionOptions = {},
   ): { revision: SceneRevision; isNew: boolean } {
     const document = revisionContent(content as EditorDocument | null | undefined);
+    const { contentHash } = document;
     const current = this.current(sceneId);
+    if (current?.contentHash === contentHash) return { revision: this.getOne(current.id)!, isNew: false };
+    // The newest revision is not always the current one: a revision of the novel may have stored it, or it was undone.
     const newest = newestRevision(this.db, sceneId);
-    const same = [current, newest].find((known) => known?.contentHash === document.contentHash);
-    const previous = current ?? revisionWithOtherText(this.db, sceneId, document.contentHash);
-    // A revision with this text may not be the current one: a revision of the novel has stored it, or it was undone.
-    const stored = same && this.getOne(same.id)!;
-    if (stored && (!previous || current === same)) return { revision: stored, isNew: false };
+    const stored = newest?.contentHash === contentHash ? this.getOne(newest.id)! : undefined;
+    const previous = current ?? revisionWithOtherText(this.db, sceneId, contentHash);
+    if (stored && !previous) return { revision: stored, isNew: false };
     const before = previous && this.getOne(previous.id);
     if (before && hasSameText(before, document))
       return { revision: this.takeIds(before, document, stored), isNew: false };

@@ -32,15 +32,15 @@ export class AuthorSeparator {
     for (const [id, steps] of groupBy(range.toReversed(), ({ entityId }) => entityId)) {
       // The step has created this document, so an undo deletes it with everything that was typed in it.
       if (steps.some(({ actionType }) => actionType.endsWith('.create'))) continue;
-      const [content, note] = ['scene.content.revision', 'note.content'].map((action) =>
+      const [sceneSteps, noteSteps] = ['scene.content.revision', 'note.content'].map((action) =>
         steps.filter(({ actionType }) => actionType === action),
       );
-      this.separateEntries(isOwn, content!, {
+      this.separateEntries(isOwn, sceneSteps!, {
         kind: 'scene',
         read: (state) => this.revisions.getOne(String(state?.revisionId))?.contentJson as EditorDocument,
         write: (content) => ({ revisionId: this.revisions.keep(id, content).id }),
       });
-      this.separateEntries(isOwn, note!, {
+      this.separateEntries(isOwn, noteSteps!, {
         kind: 'plain',
         read: (state) => state?.content as EditorDocument | null,
         write: (content) => ({ content }),
