@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { novelPreferencesTable } from '../src/main/storage/schema';
+import { IgnoredGrammarOccurrencesModel } from '../src/main/story/ignored-grammar';
 import { TextCheckWorkerPool } from '../src/main/textcheck/pool';
 import type { TextCheckRunInput } from '../src/main/textcheck/runner';
 import { SpellcheckService } from '../src/main/textcheck/spellcheck-service';
@@ -86,7 +87,9 @@ async function measureNovel(): Promise<Measurement[]> {
   const spellcheckSettings = JSON.stringify({ grammarCheckEnabled: true, customWords: names });
   db.insert(novelPreferencesTable).values({ novelId: 'novel', spellcheckSettings }).run();
   const pool = new TextCheckWorkerPool({ workerPath: TextCheckWorkerPool.defaultWorkerPath() });
-  const service = new SpellcheckService(db, undefined, { runTextCheck: (input) => pool.runTextCheck(input) });
+  const service = new SpellcheckService(db, new IgnoredGrammarOccurrencesModel(db), {
+    runTextCheck: (input) => pool.runTextCheck(input),
+  });
   const workers = pool.size;
   await service.warmup();
   try {

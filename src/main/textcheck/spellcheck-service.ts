@@ -82,7 +82,7 @@ export class SpellcheckService {
 
   constructor(
     private readonly db: Database,
-    private readonly ignored: IgnoredGrammarOccurrencesModel | undefined,
+    private readonly ignored: IgnoredGrammarOccurrencesModel,
     private readonly collaborators: SpellcheckCollaborators,
   ) {
     this.loreWords = new LoreWordsResolver(db);
@@ -186,7 +186,7 @@ export class SpellcheckService {
     const words = normalizeWordSuggestions(output.words);
     if (!checksGrammar(settings, surface)) return answer(words);
     const findings = normalizeGrammarFindings(output.grammarFindings);
-    if (isSummary && !output.skipped) this.ignored?.pruneStaleForSceneSurface(sceneId, surface, findings);
+    if (isSummary && !output.skipped) this.ignored.pruneStaleForSceneSurface(sceneId, surface, findings);
     return answer(
       words,
       isSceneText || isSummary ? this.withoutIgnored(sceneId, surface, findings) : findings,
@@ -305,7 +305,7 @@ export class SpellcheckService {
       // The writer may have typed on during the check and ignored findings that the saved text does not contain yet.
       const isNewest = this.lastDraft?.sceneId !== sceneId || this.lastDraft.contentHash === contentHash;
       if (settings.grammarCheckEnabled && output && isNewest) {
-        this.ignored?.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
+        this.ignored.pruneStaleForSceneSurface(sceneId, 'default', grammarFindings);
       }
       this.cache.upsertRow({
         sceneId,
@@ -365,7 +365,7 @@ export class SpellcheckService {
     surface: 'default' | 'summary',
     findings: GrammarFinding[],
   ): GrammarFinding[] {
-    if (!this.ignored || findings.length === 0) return findings;
+    if (findings.length === 0) return findings;
     return withoutIgnored(findings, this.ignored.listForScene(sceneId, surface));
   }
 }
