@@ -14,7 +14,7 @@ import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
 import { toggleSection } from './section-wrapping';
-import { isWithin, useEditorRerender } from './transactions';
+import { rangeTouchesNode, useEditorRerender } from './transactions';
 
 export interface SelectionToolProps {
   /** Null when the focus is in none of the texts that share the toolbar. */
@@ -139,12 +139,5 @@ const Card = ({ children }: { children: ReactNode }) => (
   </Paper>
 );
 
-function touchesBeat({ state: { doc, selection } }: Editor): boolean {
-  const { $from, $to, from, to } = selection;
-  let includesBeat = false;
-  doc.nodesBetween(from, to, (node) => {
-    includesBeat ||= node.type.name === 'beat';
-    return !includesBeat && !node.isTextblock;
-  });
-  return includesBeat || isWithin($from, 'beat') || isWithin($to, 'beat');
-}
+const touchesBeat = ({ state: { doc, selection } }: Editor): boolean =>
+  rangeTouchesNode(doc, selection, ({ type }) => type.name === 'beat');

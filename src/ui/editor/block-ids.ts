@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
 import { generateId } from './generate-id';
-import { type DocumentRange, mergeRanges } from './transactions';
+import type { DocumentRange } from './transactions';
 
 /**
  * Gives every block an id that is unique in its document, so that a reading position, a link or a beat can be found
@@ -89,7 +89,7 @@ function assignIdsInChangedRanges({
 }: Omit<Assignment, 'state'> & { oldState: EditorState; newState: EditorState }): Transaction | undefined {
   const usedIds = new Set<string>();
   const transaction = newState.tr;
-  for (const { from, to } of mergeRanges(changedDocumentRanges(oldState.doc, newState.doc))) {
+  for (const { from, to } of changedDocumentRanges(oldState.doc, newState.doc)) {
     newState.doc.nodesBetween(from, to, (node, position) => {
       if (node.isInline) return false;
       if (targetTypes.includes(node.type.name) && !isText(node.attrs[attributeName])) {

@@ -13,9 +13,9 @@ export const EnterKey = Extension.create({
         if (!(selection instanceof TextSelection)) return false;
         if (selection.empty) {
           if (isEmptyLineWithin(editor.state)) return editor.commands.splitBlock();
-          const above = emptyBlockAbove(editor.state);
-          if (above) editor.view.dispatch(above.scrollIntoView());
-          return !!above;
+          const transaction = insertBlockAbove(editor.state);
+          if (transaction) editor.view.dispatch(transaction.scrollIntoView());
+          return !!transaction;
         }
         // The selection is deleted first. The framework's own split fails or loses text when the selection spans
         // different sections or lists.
@@ -44,7 +44,7 @@ function isEmptyLineWithin({ selection: { $from } }: EditorState): boolean {
  * Inserts an empty block above when the caret is at the start of a text. A split would give the text a new id, and
  * notes and beats that refer to it would lose it.
  */
-function emptyBlockAbove({ tr, selection: { $from }, schema }: EditorState): Transaction | undefined {
+function insertBlockAbove({ tr, selection: { $from }, schema }: EditorState): Transaction | undefined {
   const { parent, parentOffset, depth } = $from;
   if (parentOffset > 0 || !parent.content.size) return;
   const { paragraph, listItem } = schema.nodes;

@@ -105,7 +105,8 @@ function markTypedText(transactions: readonly Transaction[], state: EditorState)
   const marked = [...texts, ...acceptedParts];
   const { tr, doc } = state;
   if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeMarks(tr, marked);
-  for (const typed of marked.length ? typedRanges(transactions, doc) : [])
+  const typedWords = marked.length ? typedRanges(transactions, doc) : [];
+  for (const typed of typedWords)
     for (const { callId } of marked) {
       const mark = markAround(doc, typed, callId);
       if (mark) tr.addMark(typed.from, typed.to, mark);

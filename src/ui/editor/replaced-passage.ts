@@ -41,6 +41,7 @@ export function replacePassage(
       // A list item that has lost its first line gets the last line of the text.
       const lost = type.contentMatch.fillBefore(content, true, $to.index(at))!.firstChild;
       const line = Fragment.from(lost?.copy(takeLastLine(blocks)));
+      // A block that the text cuts in two keeps its id only for the first half.
       const id = at > sharedDepth ? attrs.id : at === $to.depth ? restId : null;
       behind = type.create({ ...attrs, id }, line.append(Fragment.from(behind)));
     }
@@ -101,6 +102,9 @@ export function difference(doc: Node, next: Node, sizeBehind: number): ReplaceSt
     return nodeBefore?.isBlock ? nodeBefore.type : null;
   };
   const isSame = () => blockBefore(doc, end) && blockBefore(doc, end) === blockBefore(next, newEnd);
-  for (; Math.min(end, newEnd) > start && isSame(); end--) newEnd--;
+  while (Math.min(end, newEnd) > start && isSame()) {
+    end--;
+    newEnd--;
+  }
   return new ReplaceStep(start, end, next.slice(start, newEnd));
 }

@@ -200,7 +200,7 @@ export function useTextSync({
     const isWhole = mergeChanges(editor, sync.saved ?? '', sync.stored.text ?? '');
     sync.show(isWhole ? sync.stored.updatedAt : sync.basedOn);
     // The request for a page that closes now must name the text from which the writer continues.
-    autosaver.keepRequest();
+    autosaver.keepUnsentRequest();
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when a stored text arrives
   useEffect(() => {

@@ -12,7 +12,7 @@ export interface TrackedCaret {
 let tracked: TrackedCaret | null = null;
 const changed = new Signal();
 
-function readCaret(sceneId: string, editor: Editor): TrackedCaret | null {
+function caretOf(sceneId: string, editor: Editor): TrackedCaret | null {
   if (editor.isDestroyed || !editor.view.dom.isConnected) return null;
   const { selection } = editor.state;
   return selection instanceof TextSelection && selection.empty
@@ -30,7 +30,7 @@ function set(caret: TrackedCaret | null) {
 }
 
 /** Tracks the caret of an editor. A selection does not count as a caret. */
-export const trackEditorCaret = (sceneId: string, editor: Editor) => set(readCaret(sceneId, editor));
+export const trackEditorCaret = (sceneId: string, editor: Editor) => set(caretOf(sceneId, editor));
 
 /** Forgets the caret if it belongs to the given scene and editor. */
 export function clearTrackedCaret(sceneId?: string, editor?: Editor | null) {
@@ -40,7 +40,7 @@ export function clearTrackedCaret(sceneId?: string, editor?: Editor | null) {
 
 /** The current caret. If its editor has left the page, it is forgotten without an event. */
 export function getTrackedCaret(): TrackedCaret | null {
-  if (tracked) tracked = readCaret(tracked.sceneId, tracked.editor);
+  if (tracked) tracked = caretOf(tracked.sceneId, tracked.editor);
   return tracked;
 }
 

@@ -44,8 +44,22 @@ export const isQuietSelection = (selection: Selection): boolean => quietSelectio
 export const isWithin = (position: ResolvedPos, ...types: string[]): boolean =>
   Boolean(findParentNodeClosestToPos(position, ({ type }) => types.includes(type.name)));
 
+/** Whether the range contains such a node or lies within one. */
+export function rangeTouchesNode(
+  doc: Node,
+  { from, to }: DocumentRange,
+  test: (node: Node) => boolean,
+): boolean {
+  let isTouched = false;
+  doc.nodesBetween(from, to, (node) => {
+    isTouched ||= test(node);
+    return !isTouched && !node.isTextblock;
+  });
+  return isTouched;
+}
+
 /** Sorts the ranges and joins those that overlap or touch. */
-export function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
+function mergeRanges(ranges: DocumentRange[]): DocumentRange[] {
   const merged: DocumentRange[] = [];
   for (const range of ranges.toSorted((a, b) => a.from - b.from)) {
     const last = merged.at(-1);

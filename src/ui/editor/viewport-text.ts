@@ -43,25 +43,25 @@ interface WatchedEditor {
 
 const watchedEditors = new Map<Element, WatchedEditor>();
 let observer: IntersectionObserver | undefined;
-let isRefreshing = false;
+let isFrameRequested = false;
 
 function refreshSoon() {
-  if (isRefreshing) return;
-  isRefreshing = true;
+  if (isFrameRequested) return;
+  isFrameRequested = true;
   requestAnimationFrame(() => {
-    isRefreshing = false;
+    isFrameRequested = false;
     for (const watched of watchedEditors.values()) if (watched.isOnScreen) refresh(watched);
   });
 }
 
-let isRefreshDue = false;
+let isTimerRunning = false;
 
 /** Cutting text or folding a section brings up text from below without a scroll event. */
 function refreshAfterTyping() {
-  if (isRefreshDue) return;
-  isRefreshDue = true;
+  if (isTimerRunning) return;
+  isTimerRunning = true;
   setTimeout(() => {
-    isRefreshDue = false;
+    isTimerRunning = false;
     refreshSoon();
   }, 200);
 }

@@ -256,7 +256,7 @@ export class FloaterOverlay {
   }
 
   private apply({ enabled, suspended, safeTop, novelId, ...state }: FloaterOverlayState) {
-    const isMoved = safeTop !== this.view.safeTop;
+    const hasMoved = safeTop !== this.view.safeTop;
     this.update({ enabled, suspended: enabled && suspended, safeTop });
     if (!enabled || suspended) this.update({ hover: noHover });
     const novel = enabled ? (novelId ?? this.view.novelId) : null;
@@ -266,7 +266,7 @@ export class FloaterOverlay {
       this.save();
       this.appliedKey = key;
       this.loadFloaters(novel, settings);
-    } else if (isMoved) this.restorePositions(this.view.floaters);
+    } else if (hasMoved) this.restorePositions(this.view.floaters);
     else this.reportHitTargets();
   }
 
@@ -327,10 +327,10 @@ export class FloaterOverlay {
 
   private async reloadEntries(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
     const shownIds = ids.filter((id) => this.view.floaters.some(({ sourceId }) => sourceId === id));
+    if (!shownIds.length) return;
     const read = new Map(
       await Promise.all(shownIds.map(async (id) => [id, await fetchLoreEntry(id)] as const)),
     );
-    if (!shownIds.length) return;
     const refreshed = this.view.floaters.flatMap((floater) => {
       const entry = read.get(floater.sourceId ?? '');
       if (entry) return hydrateFloater(entry, floater);

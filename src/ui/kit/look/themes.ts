@@ -42,7 +42,7 @@ function highlights(background: 200 | 'A200', text: 900 | 100): EditorColors['hi
 }
 
 const fontFamily = 'Roboto, Helvetica, Arial, sans-serif';
-const button = '&.main-nav-button';
+const navButton = '&.main-nav-button';
 const focusRing = (theme: Theme) => `2px solid ${theme.palette.primary.light}`;
 
 type Style = object | ((theme: Theme) => object);
@@ -168,7 +168,7 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
           height: 40,
           minWidth: 40,
           fontSize: '0.85rem',
-          [button]: { borderRadius: 20 },
+          [navButton]: { borderRadius: 20 },
           '&.icon-only .MuiButton-startIcon': { marginRight: 0 },
         },
       }),
@@ -273,13 +273,13 @@ export const lightTheme = deepmerge<RaThemeOptions>(baseTheme, {
         '&:hover': { backgroundColor: neutralColors[200], borderColor: neutralColors[400] },
       },
       text: (theme) => ({
-        [button]: {
+        [navButton]: {
           color: theme.palette.text.secondary,
           '&:hover': { backgroundColor: neutralColors[300] },
         },
       }),
       contained: {
-        [button]: {
+        [navButton]: {
           backgroundColor: neutralColors[800],
           color: '#ffffff',
           '&:hover': { backgroundColor: neutralColors[900] },
@@ -374,13 +374,13 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
       },
       text: {
         ...drawnInPrimary,
-        [button]: {
+        [navButton]: {
           color: darkScale[400],
           '&:hover': { backgroundColor: darkScale.A700, color: darkScale[100] },
         },
       },
       contained: {
-        [button]: {
+        [navButton]: {
           backgroundColor: darkScale[800],
           color: '#ffffff',
           '&:hover': { backgroundColor: darkScale[700] },

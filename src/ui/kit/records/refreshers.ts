@@ -6,11 +6,12 @@ import { useOpenNovelId } from '../open-novel-id';
 /** Reads queries again after a change: those on the page at once, all others when they are next needed. */
 export async function readAgain(client: QueryClient, filters: QueryFilters): Promise<void> {
   const runningQueries = client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' });
-  // Invalidating does not restart these queries. They may have begun before the change, so they are read once more.
-  const unstopped = runningQueries.filter((query) => query.state.data === undefined || !query.isActive());
+  // Invalidating restarts only queries that are on the page and have data. The others may have begun before the change,
+  // so they are read once more after that.
+  const notRestarted = runningQueries.filter((query) => query.state.data === undefined || !query.isActive());
   await Promise.allSettled([
     client.invalidateQueries({ ...filters, refetchType: 'active' }),
-    ...unstopped.map(async (query) => {
+    ...notRestarted.map(async (query) => {
       await query.fetch();
       await client.invalidateQueries({ predicate: (other) => other === query });
     }),

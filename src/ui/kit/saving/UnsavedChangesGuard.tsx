@@ -96,7 +96,7 @@ function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => b
   // biome-ignore lint/correctness/useExhaustiveDependencies: every location is an arrival
   useEffect(() => endPageChange, [location]);
   /** Resolves when keys that were pressed during an undo have been typed. They belong to the page that is left. */
-  const typed = useRef(Promise.resolve());
+  const earlierKeys = useRef(Promise.resolve());
   const blocker = useBlocker(({ currentLocation, nextLocation, historyAction }) => {
     lastTarget = createPath(nextLocation);
     // Pages replace their own address, for example to add what they have selected. The writer has gone nowhere then.
@@ -107,21 +107,20 @@ function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => b
     // would close that menu. All chapters are on the same page, so nothing has to be saved first.
     const keepsTexts = !leavesScreen && isManuscript(nextLocation.pathname);
     const mayGoAtOnce = (keepsTexts || isSaved()) && !isTaskRunning();
-    typed.current = leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
+    earlierKeys.current =
+      leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
     if (mayGoAtOnce) return false;
     // A screen may redirect to its first tab. It shows nothing itself, so there is nothing to save.
     if (historyAction === 'REPLACE' && nextLocation.pathname.startsWith(`${currentLocation.pathname}/`))
       return false;
-    return (['pathname', 'search', 'hash'] as const).some(
-      (part) => currentLocation[part] !== nextLocation[part],
-    );
+    return createPath(currentLocation) !== lastTarget;
   });
   useEffect(() => {
     if (blocker.state !== 'blocked') return;
-    let isAsked = true;
-    typed.current.then(mayLeave).then((mayGo) => {
+    let isWaiting = true;
+    earlierKeys.current.then(mayLeave).then((mayGo) => {
       // The writer may have gone to another page during the save.
-      if (!isAsked || createPath(blocker.location) !== lastTarget) return;
+      if (!isWaiting || createPath(blocker.location) !== lastTarget) return;
       if (mayGo) blocker.proceed();
       else {
         lastTarget = undefined;
@@ -130,7 +129,7 @@ function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => b
       }
     });
     return () => {
-      isAsked = false;
+      isWaiting = false;
     };
   }, [blocker, mayLeave]);
 }

@@ -75,27 +75,27 @@ export interface AutosaveOptions<Value> {
  * - For a whole form let `Value` be the working copy: `form.change((copy) => ({ ...copy, name }))`.
  */
 export function useAutosave<Value>(options: AutosaveOptions<Value>) {
-  const autosave = useAutosaver(options);
-  const value = useSyncExternalStore(autosave.subscribe, () => autosave.value);
-  const { change, saveNow, flush, discard, focusHandlers } = autosave;
+  const saver = useAutosaver(options);
+  const value = useSyncExternalStore(saver.subscribe, () => saver.value);
+  const { change, saveNow, flush, discard, focusHandlers } = saver;
   return { value, change, saveNow, flush, discard, focusHandlers };
 }
 
 /**
  * Like `useAutosave`, but without rendering on every edit, for editors and forms that hold their value themselves:
- * `autosaver.change(editor.getJSON())`.
+ * `saver.change(editor.getJSON())`.
  */
 export function useAutosaver<Value>(options: AutosaveOptions<Value>): EditSaver<Value> {
   const register = useSavingRegister();
   const { stored } = options;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the options of later renders are handed over below
-  const autosave = useMemo(() => saverFor(register, options), [register, options.statusKey]);
+  const saver = useMemo(() => saverFor(register, options), [register, options.statusKey]);
   useLayoutEffect(() => {
-    autosave.options = options;
+    saver.options = options;
   });
-  useLayoutEffect(() => autosave.setStored(stored), [autosave, stored]);
-  useEffect(() => autosave.attach(), [autosave]);
-  return autosave;
+  useLayoutEffect(() => saver.setStored(stored), [saver, stored]);
+  useEffect(() => saver.attach(), [saver]);
+  return saver;
 }
 
 /** The longest time that typing without a pause can delay a save, in milliseconds. A power cut loses no more. */
@@ -131,7 +131,7 @@ export class EditSaver<Value> {
   value: Value;
   /** The last value that was read from the program or sent to it. */
   private sent: Value | typeof unknown;
-  /** The last value that the program is known to have stored, unless the writer has not seen it. */
+  /** The last stored value that the writer has seen. */
   private saved: Value;
   private stepped: HistoryStep | undefined;
   private hasFailed = false;
@@ -278,7 +278,7 @@ export class EditSaver<Value> {
   }
 
   /** Gives the program a copy of the unsent request. Call it also when the request changes without an edit. */
-  readonly keepRequest = () => {
+  readonly keepUnsentRequest = () => {
     const { asRequest } = this.options;
     if (!asRequest || !this.isUnsaved) return;
     const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
@@ -296,20 +296,15 @@ export class EditSaver<Value> {
   }
 
   private noteEdit() {
+    const { delay = 500 } = this.options;
     const now = performance.now();
     // Only a pause ends an undo step. A save in the middle of typing does not.
-    if (!this.hasFocus && now - this.lastEditAt >= (this.options.delay ?? 500)) this.undoGroupId = undefined;
+    if (!this.hasFocus && now - this.lastEditAt >= delay) this.undoGroupId = undefined;
     this.lastEditAt = now;
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();
-    this.keepRequest();
+    this.keepUnsentRequest();
     this.report('dirty');
-    this.schedule();
-  }
-
-  private schedule() {
-    const { delay = 500 } = this.options;
-    const now = performance.now();
     this.waitingSince ??= now;
     this.saveAfter(Math.min(delay, this.waitingSince + longestDelay - now));
   }

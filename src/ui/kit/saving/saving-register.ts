@@ -61,8 +61,8 @@ export class SavingRegister {
   };
 
   private async saveAll(): Promise<'saved'> {
-    const flushes = await Promise.allSettled([...this.handlers.values()].map(async (flush) => flush()));
-    const failures = flushes.filter((flush) => flush.status === 'rejected');
+    const results = await Promise.allSettled([...this.handlers.values()].map(async (flush) => flush()));
+    const failures = results.filter((result) => result.status === 'rejected');
     for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
     if (failures.length > 0 || this.globalStatus === 'error') throw new Error(failureMessage);
     if (this.globalStatus !== 'saved') {

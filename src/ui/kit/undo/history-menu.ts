@@ -50,9 +50,9 @@ export class HistoryMenu {
   async open(direction: Direction, anchor: HTMLElement, saved: Promise<unknown>) {
     const thisMenu = {};
     this.awaited = thisMenu;
-    const whole = saved.catch(console.warn).then(this.readLists);
-    const limit = new Promise((resolve) => setTimeout(resolve, longestWait));
-    await Promise.race([whole.catch(() => undefined), limit]);
+    const listsRead = saved.catch(console.warn).then(this.readLists);
+    const timeout = new Promise((resolve) => setTimeout(resolve, longestWait));
+    await Promise.race([listsRead.catch(() => undefined), timeout]);
     if (this.awaited === thisMenu) this.opened.set({ direction, anchor, isOpenedByKey: false });
   }
 
@@ -62,7 +62,8 @@ export class HistoryMenu {
    */
   async openByKey(direction: Direction) {
     const next = nextInput();
-    if (next && !(next.key?.key === 'Enter' && !isText(next.key.target as Element))) return;
+    const mayBeForMenu = next?.key?.key === 'Enter' && !isText(next.key.target as Element);
+    if (next && !mayBeForMenu) return;
     const anchor = this.buttons[direction].current;
     if (anchor) this.opened.set({ direction, anchor, isOpenedByKey: true });
     // The menu takes the focus in the next task. Waiting keys must not be replayed before.

@@ -87,8 +87,8 @@ export class TextSteps {
   }
 
   /**
-   * The entries of the story's history that come before the newest step of a text. Those that contain the same words as
-   * steps of an editor are left out, and after further typing they cannot be redone.
+   * The entries of the story's history whose turn is before the newest step of a text. Those that contain the same words
+   * as steps of an editor are left out, and after further typing they cannot be redone.
    */
   entriesBefore(direction: Direction, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
@@ -132,15 +132,17 @@ export class TextSteps {
   }
 
   private readonly addStep = ({ editor, transaction }: EditorEvents['transaction']) => {
-    const isOwn = transaction.getMeta('addToHistory') === false || isHistoryTransaction(transaction);
-    if (!transaction.docChanged || isOwn) return;
+    const isUndoable = transaction.getMeta('addToHistory') !== false && !isHistoryTransaction(transaction);
+    if (!transaction.docChanged || !isUndoable) return;
     const { undo: steps } = this.steps;
     const isHere = (step: TextStep) => step.editor === editor;
-    const surplus = steps.filter(isHere).length + 1 - undoDepth(editor.state);
+    const knownDepth = steps.filter(isHere).length;
+    const depth = undoDepth(editor.state);
     // The letter belongs to the last step.
-    if (surplus === 1) return;
+    if (depth === knownDepth) return;
     // An editor that has too many steps drops the oldest ones.
-    for (let count = 0; count < surplus; count += 1) steps.splice(steps.findIndex(isHere), 1);
+    const droppedCount = knownDepth + 1 - depth;
+    for (let count = 0; count < droppedCount; count += 1) steps.splice(steps.findIndex(isHere), 1);
     const last = steps.at(-1);
     // A click can change a text while the focus stays in another one, whose words are not stored yet.
     if (last && last.editor !== editor) this.editors.get(last.editor)!.keepStep();

@@ -200,11 +200,10 @@ export class UndoRedo {
   ): Promise<boolean> {
     // One step may have changed several texts. It can be undone from each of them.
     const things = isOfText(entry) ? await changedWith(entry) : [entry];
-    return (
-      (this.known.has(entry.id) || isInSight(entry) || (await this.isMeant(things, focusedAtPress))) &&
-      !(direction === 'undo' && this.isStillWrittenIn(entry)) &&
-      !(await deletesText(direction, entry))
-    );
+    const isExpected =
+      this.known.has(entry.id) || isInSight(entry) || (await this.isMeant(things, focusedAtPress));
+    if (!isExpected || (direction === 'undo' && this.isStillWrittenIn(entry))) return false;
+    return !(await deletesText(direction, entry));
   }
 
   /** Whether a step changed the thing in which the writer asked for it. Its element may have left the page since. */
@@ -212,7 +211,8 @@ export class UndoRedo {
     const isIn = (place: Element | null) =>
       things.some((thing) => isInFocus(thing, place, this.activeNoteId));
     if (isIn(focusedAtPress)) return true;
-    return !(focusedAtPress?.isConnected && isInPage(focusedAtPress)) && isIn(await focusAfterNextFrame());
+    const isStillThere = focusedAtPress?.isConnected && isInPage(focusedAtPress);
+    return !isStillThere && isIn(await focusAfterNextFrame());
   }
 
   /**
@@ -296,9 +296,8 @@ function requireSaved(saveError: unknown, next: UndoHistoryEntry | undefined) {
  * the page since. A key for a text is for the focused element, since the focus has returned there.
  */
 function placeOf({ target }: KeyboardEvent): Element | null {
-  const isElsewhere =
-    target instanceof Element && isInPage(target) && !(isText(target) && target.isConnected);
-  return isElsewhere ? target : document.activeElement;
+  if (!(target instanceof Element) || !isInPage(target)) return document.activeElement;
+  return isText(target) && target.isConnected ? document.activeElement : target;
 }
 
 /**

@@ -19,7 +19,7 @@ const style = {
 
 /** The progress of prose below a beat, and the buttons to accept or discard it. */
 export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }) {
-  const run = beat.run()!;
+  const run = beat.currentRun()!;
   const { phase, words, reasoning, error } = state;
   const container = useRef<HTMLDivElement>(null);
   const hasJustBegun = phase === 'waiting';

@@ -60,13 +60,9 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       },
     [sceneId, beatId, prompt, inputsDraft.value, preferredModel, reasoningEffort],
   );
-  const obstacle = !prompt
-    ? isLoading
-      ? 'prompts.selector.loading'
-      : 'ai.generationControls.selectPromptFirst'
-    : hasProviders
-      ? undefined
-      : 'prompts.selector.noProviders';
+  const whyNoPrompt = isLoading ? 'prompts.selector.loading' : 'ai.generationControls.selectPromptFirst';
+  const whyNoModel = hasProviders ? undefined : 'prompts.selector.noProviders';
+  const obstacle = prompt ? whyNoModel : whyNoPrompt;
 
   const generate = () => {
     // The retry button of a pending text can be pressed when there is no model any more.
@@ -128,7 +124,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     },
     model,
     request,
-    run: () => runAt(beatKey(sceneId, beatId)),
+    currentRun: () => runAt(beatKey(sceneId, beatId)),
     generate,
     tweaker: {
       isOpen: isTweaking,

@@ -17,14 +17,11 @@ export const dialogueKey = 'dialogue-line';
 export function placeOfLine(doc: Node, caret: number): DocumentRange {
   const $caret = Selection.near(doc.resolve(Math.min(caret, doc.content.size))).$from;
   const { parent, parentOffset, pos } = $caret;
-  const [from, to] = !parent.content.size
-    ? [$caret.before(), $caret.after()]
-    : parentOffset === 0
-      ? [$caret.before(), $caret.before()]
-      : parentOffset === parent.content.size
-        ? [$caret.after(), $caret.after()]
-        : [pos, pos];
-  return { from, to };
+  // An empty paragraph is replaced.
+  if (!parent.content.size) return { from: $caret.before(), to: $caret.after() };
+  const isAtEnd = parentOffset === parent.content.size;
+  const place = isAtEnd ? $caret.after() : parentOffset === 0 ? $caret.before() : pos;
+  return { from: place, to: place };
 }
 
 /** The text before and after the caret, without the sections that are hidden from models. */

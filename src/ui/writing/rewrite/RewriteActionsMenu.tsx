@@ -5,11 +5,12 @@ import type { Prompt } from '#shared/records/prompts';
 import { Picker } from '../../editor/Picker';
 import { isModelAt } from '../../editor/pending-text-plugin';
 import type { SelectionToolProps } from '../../editor/SelectionBubbleMenu';
+import { rangeTouchesNode } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
 import { announce, type RewriteRequest, type RewriteTarget } from '../../kit/window-events';
 import { usePrompts } from '../../prompts/use-prompts';
 import { isBusy } from '../runs';
-import { isBeat, isHiddenFromAi, rangeTouchesNode } from './passages';
+import { isBeat, isHiddenFromAi } from './passages';
 import { rewriteKey } from './rewrite-run';
 
 const modes: { mode: RewriteRequest['mode']; name: string }[] = [

@@ -16,7 +16,7 @@ interface RewritingProps {
 
 /** Lets models rewrite a text. This component belongs below the text's editor. */
 export function Rewriting(props: RewritingProps) {
-  const { key, asked, pass, start, closeDialog, ...actions } = useRewriting(props);
+  const { key, dialogRequest, pass, start, closeDialog, ...actions } = useRewriting(props);
   return (
     <>
       {pass && (
@@ -27,7 +27,7 @@ export function Rewriting(props: RewritingProps) {
           onLeave={() => props.editor?.view.focus()}
         />
       )}
-      {asked && <RewriteDialog request={asked} start={start} closeDialog={closeDialog} />}
+      {dialogRequest && <RewriteDialog request={dialogRequest} start={start} closeDialog={closeDialog} />}
     </>
   );
 }

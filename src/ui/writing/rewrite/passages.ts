@@ -1,24 +1,10 @@
 import type { Node } from '@tiptap/pm/model';
 import { docToMarkdown, docToPlainText } from '#shared/documents/index';
-import type { DocumentRange } from '../../editor/transactions';
+import { type DocumentRange, rangeTouchesNode } from '../../editor/transactions';
 
 export const isBeat = ({ type }: Node) => type.name === 'beat';
 export const isHiddenFromAi = ({ type, attrs }: Node) =>
   type.name === 'collapsible' && attrs.hideFromAi === true;
-
-/** Whether the range contains such a node or lies within one. */
-export function rangeTouchesNode(
-  doc: Node,
-  { from, to }: DocumentRange,
-  test: (node: Node) => boolean,
-): boolean {
-  let isTouched = false;
-  doc.nodesBetween(from, to, (node) => {
-    isTouched ||= test(node);
-    return !isTouched && !node.isTextblock;
-  });
-  return isTouched;
-}
 
 /**
  * The parts of a scene between its beats and the sections hidden from models. Those are never sent or replaced, even

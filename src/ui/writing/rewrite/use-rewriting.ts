@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { documentJson } from '../../editor/editor-value';
 import { endRewritingInParts, isModelAt, readAcceptedParts } from '../../editor/pending-text-plugin';
-import type { DocumentRange } from '../../editor/transactions';
+import { type DocumentRange, rangeTouchesNode } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
@@ -17,13 +17,7 @@ import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from 
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
 import { isBusy, runAt, useHasRun } from '../runs';
-import {
-  isHiddenFromAi,
-  rangeTouchesNode,
-  readPassage,
-  rewriteSceneSegments,
-  withoutOuterBlanks,
-} from './passages';
+import { isHiddenFromAi, readPassage, rewriteSceneSegments, withoutOuterBlanks } from './passages';
 import { defaultRewritePrompt, modeTexts } from './rewrite-prompts';
 import { type RewritePass, rewrite, rewriteKey } from './rewrite-run';
 
@@ -42,7 +36,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   const client = useQueryClient();
   const novelId = useOpenNovelId();
   const findScene = useFindScene();
-  const [request, setRequest] = useState<RewriteRequest | null>(null);
+  const [dialogRequest, setDialogRequest] = useState<RewriteRequest | null>(null);
   const [pass, setPass] = useState<RewritePass | null>(null);
   const key = rewriteKey(target);
   /** Tells the writer why nothing is rewritten. */
@@ -113,7 +107,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (rewriteKey(request.target) !== key || !editor) return;
     const { mode } = request;
     // The editor takes the focus in the next frame, and would take it from a dialog that is already open.
-    if (mode === 'custom' || mode === 'prompt') requestAnimationFrame(() => setRequest(request));
+    if (mode === 'custom' || mode === 'prompt') requestAnimationFrame(() => setDialogRequest(request));
     else void start(request, text(`instructions.${modeTexts[mode]}_action_instruction`));
   });
 
@@ -154,15 +148,15 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const { segmentIndex, segmentCount } = pass;
     const { doc } = editor!.state;
     // The writer may have deleted a beat between two parts meanwhile, or the whole part.
-    const others = rewriteSceneSegments(doc, decided?.to).slice(decided ? 0 : segmentIndex);
+    const remaining = rewriteSceneSegments(doc, decided?.to).slice(decided ? 0 : segmentIndex);
     const next = {
       ...pass,
-      passage: others[0]!,
+      passage: remaining[0]!,
       segmentIndex: segmentIndex + 1,
-      segmentCount: segmentIndex + 1 + others.length,
+      segmentCount: segmentIndex + 1 + remaining.length,
     };
     // Text that was added behind the last part is not rewritten.
-    if (segmentIndex === segmentCount - 1 || !others.length || !canBegin(next)) end();
+    if (segmentIndex === segmentCount - 1 || !remaining.length || !canBegin(next)) end();
     else begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
   };
 
@@ -174,18 +168,17 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   // The rewriting goes on if the window stays open after all.
   useEffect(() => bridge.windowControls.onCloseRequest(() => latest.current({ isGoingOn: true })), []);
 
-  const run = () => runAt(key);
   return {
     key,
-    asked: request,
+    dialogRequest,
     pass,
     start,
-    closeDialog: () => setRequest(null),
-    onStop: () => run()?.stop(),
-    onApply: thenNext(() => run()?.accept()),
-    onDiscard: thenNext(() => run()?.discard()),
+    closeDialog: () => setDialogRequest(null),
+    onStop: () => runAt(key)?.stop(),
+    onApply: thenNext(() => runAt(key)?.accept()),
+    onDiscard: thenNext(() => runAt(key)?.discard()),
     onRetry: () => {
-      const passage = run()?.discard();
+      const passage = runAt(key)?.discard();
       if (!pass) return;
       const retriedPass = passage ? { ...pass, passage } : pass;
       if (canBegin(retriedPass)) begin(retriedPass);

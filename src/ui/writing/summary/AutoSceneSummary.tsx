@@ -15,7 +15,7 @@ import { workOnSummary } from './summary-queue';
 import {
   findSteps,
   isEditedSince,
-  isFollowed,
+  isSummaryDue,
   readSummarySettings,
   restoreSummary,
   type SyncJob,
@@ -56,7 +56,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
     try {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
-      if (!isFollowed(settings, applied)) return;
+      if (!isSummaryDue(settings, applied)) return;
       const job = { jobId: crypto.randomUUID(), novelId, sceneId, undoGroupId, appliedProse, settings };
       void enqueue({ ...job, label: findScene(sceneId).label });
     } catch (error) {

@@ -35,7 +35,7 @@ export function readSummarySettings(stored: unknown): AutoSummarySettings {
  * Whether the summary is updated after this text was accepted. A rewriting in parts counts once, after the last part. A
  * line of dialogue never does.
  */
-export const isFollowed = (
+export const isSummaryDue = (
   { mode, includeRewriteApply }: AutoSummarySettings,
   { source, isGoingOn }: Pick<PageEvents['tamberlyn:sceneAiApplied'], 'source' | 'isGoingOn'>,
 ) =>
