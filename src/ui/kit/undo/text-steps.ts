@@ -27,6 +27,9 @@ export const completesMove = 'completesMove';
 const commands = { undo, redo };
 const opposite = { undo: 'redo', redo: 'undo' } as const;
 
+/** Makes further letters in the same text a new step. */
+const endStep = ({ editor }: TextStep) => editor.view.dispatch(closeHistory(editor.state.tr));
+
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
   private readonly steps: Record<Direction, TextStep[]> = { undo: [], redo: [] };
@@ -69,9 +72,8 @@ export class TextSteps {
   noteChange() {
     this.lastChange.undo = lastRequest() + 1;
     this.lastChange.redo = this.lastChange.undo;
-    // Further letters are a new step.
-    const editor = this.newest('undo')?.editor;
-    editor?.view.dispatch(closeHistory(editor.state.tr));
+    const step = this.newest('undo');
+    if (step) endStep(step);
   }
 
   /** After a new change, nothing that was undone before can be redone. */
@@ -145,7 +147,10 @@ export class TextSteps {
     for (let count = 0; count < droppedCount; count += 1) steps.splice(steps.findIndex(isHere), 1);
     const last = steps.at(-1);
     // A click can change a text while the focus stays in another one, whose words are not stored yet.
-    if (last && last.editor !== editor) this.editors.get(last.editor)!.keepStep();
+    if (last && last.editor !== editor) {
+      this.editors.get(last.editor)!.keepStep();
+      endStep(last);
+    }
     if (last && transaction.getMeta(completesMove)) last.move ??= {};
     steps.push({ editor, request: lastRequest(), move: transaction.getMeta(completesMove) && last?.move });
     this.endRedo();
