@@ -55,11 +55,8 @@ function keepInSight({ view }: Editor) {
       if (isByMouse && !isDraggedOut()) return true;
       const caret = view.coordsAtPos(view.state.selection.head);
       const top = barsEnd + (isByMouse ? 0 : clearOfBars);
-      const bottom = window.innerHeight - (isByMouse ? 0 : clearOfBottom);
-      const coveredHeight = Math.max(
-        caret.bottom - bottom,
-        isByMouse ? 0 : bottomOfBeat(view) - window.innerHeight,
-      );
+      const bottom = isByMouse ? caret.bottom : Math.max(caret.bottom + clearOfBottom, bottomOfBeat(view));
+      const coveredHeight = bottom - window.innerHeight;
       if (caret.top < top) window.scrollBy(0, caret.top - top);
       // A beat may be higher than the window. Its buttons must not push the caret under the bars.
       else if (coveredHeight > 0) window.scrollBy(0, Math.min(coveredHeight, caret.top - top));

@@ -128,12 +128,12 @@ function HistoryMenu({ direction }: { direction: Direction }) {
 
 /** Keeps the entries of an open or closing menu as they were, so that none moves away from the pointer. */
 function useStableEntries(entries: UndoHistoryEntry[], anchor: HTMLElement | null) {
-  const [resting, setResting] = useState({ entries, anchor });
+  const [kept, setKept] = useState({ entries, anchor });
   // The menu may open before the history is read. It is empty then, and nothing in it can move.
-  const isFilling = anchor !== null && resting.entries.length === 0 && entries.length > 0;
-  if (anchor === resting.anchor && !isFilling) return resting.entries;
-  const next = { entries: anchor ? entries : resting.entries, anchor };
-  setResting(next);
+  const isFilling = anchor !== null && kept.entries.length === 0 && entries.length > 0;
+  if (anchor === kept.anchor && !isFilling) return kept.entries;
+  const next = { entries: anchor ? entries : kept.entries, anchor };
+  setKept(next);
   return next.entries;
 }
 
