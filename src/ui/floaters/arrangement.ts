@@ -2,6 +2,7 @@ import {
   bubblesOverlap,
   clampToBounds,
   type FloaterBounds,
+  isAt,
   repeatUntilSettled,
   type SettleOptions,
   separateFloaters,
@@ -150,9 +151,9 @@ function choosePush(
     // The floaters are pushed in opposite directions.
     const roomOf = (floater: OverlayFloater, way: number) =>
       way > 0 ? max - floater[axis] : floater[axis] - min;
-    const room = (moving.back && roomOf(one, -direction)) + (moving.forth && roomOf(other, direction));
+    const room = (moving.back ? roomOf(one, -direction) : 0) + (moving.forth ? roomOf(other, direction) : 0);
     const areAtOneEdge = [min, max].some((edge) =>
-      [one, other].every((floater) => Math.abs(floater[axis] - edge) <= 0.5),
+      [one, other].every((floater) => isAt(floater[axis], edge)),
     );
     return { axis, overlap, distance: direction * (overlap + 1), hasRoom: room >= overlap + 1, areAtOneEdge };
   };

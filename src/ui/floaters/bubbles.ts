@@ -36,10 +36,13 @@ export function clampToBounds<P extends Position>(position: P, bounds: FloaterBo
   return { ...position, x: clamp(position.x, minX, maxX), y: clamp(position.y, minY, maxY) };
 }
 
+/** Whether a position is at an edge. Coordinates may differ by a fraction of a pixel. */
+export const isAt = (position: number, edge: number) => Math.abs(position - edge) <= 0.5;
+
 /** Snaps a floater to an edge of the window. It takes a longer drag to leave the edge than to snap to it. */
 export function snapToEdge(value: number, previous: number | undefined, min: number, max: number): number {
   if (max <= min) return min;
-  const wasAt = (edge: number) => previous !== undefined && Math.abs(previous - edge) <= 0.5;
+  const wasAt = (edge: number) => previous !== undefined && isAt(previous, edge);
   if (wasAt(min) && value <= min + STICKY_SNAP) return min;
   if (wasAt(max) && value >= max - STICKY_SNAP) return max;
   if (value <= min + SNAP) return min;

@@ -249,11 +249,11 @@ export class TextRun {
     this.set({ phase: 'over', isHidden: true });
   }
 
-  /** Accepts the text when its editor closes, unless it is a rewriting that the writer has not touched. */
+  /** Accepts new text and edited rewritings when the editor closes. All else, such as half a line, is discarded. */
   private readonly leave = () => {
     const { isRewriting, keepsPartialText } = this.options;
-    const isWhole = keepsPartialText || !this.isRunning;
-    const isKept = isEditedByWriter(this.editor!.state, this.callId) || (isWhole && !isRewriting);
+    const isUsable = !isRewriting && (keepsPartialText || !this.isRunning);
+    const isKept = isUsable || isEditedByWriter(this.editor!.state, this.callId);
     this.stopAndSave();
     if (isKept) this.keep();
     else this.discard();

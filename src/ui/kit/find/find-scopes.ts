@@ -30,9 +30,8 @@ function isUsedLast(root: HTMLElement | null): boolean {
     ([part]) => part.isConnected && part.checkVisibility({ visibilityProperty: true }),
   );
   const latest = Math.max(...visible.map(([, use]) => use));
-  return (
-    visible.some(([part, use]) => part === root && use === latest) && (latest > 0 || visible.length === 1)
-  );
+  const usedLast = visible.filter(([, use]) => use === latest);
+  return usedLast.length === 1 && usedLast[0]![0] === root;
 }
 
 /** Ctrl+F opens this search while the writer is in the part of the page that the ref is given to. */

@@ -38,7 +38,10 @@ function ColorRow({ value, onChange, colors, sx }: PickerProps) {
     <Box
       role="group"
       aria-label={text('colorSelectorLabel_action_behavior')}
-      sx={[{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }, ...[sx ?? []].flat()]}
+      sx={[
+        { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 },
+        ...(Array.isArray(sx) ? sx : [sx]),
+      ]}
     >
       {colors.map((color) => (
         <ColorSwatch

@@ -102,12 +102,12 @@ export class UndoRedo {
     if (!direction) return false;
     const focusedAtPress = placeOf(input);
     if (!this.texts.editorAround(focusedAtPress) && undoesItself(focusedAtPress)) return false;
-    this.request(direction, focusedAtPress);
+    this.undoOrRedo(direction, focusedAtPress);
     return true;
   };
 
-  readonly handleUndoRequest = () => this.request('undo');
-  readonly handleRedoRequest = () => this.request('redo');
+  readonly handleUndoRequest = () => this.undoOrRedo('undo');
+  readonly handleRedoRequest = () => this.undoOrRedo('redo');
   /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
@@ -153,7 +153,7 @@ export class UndoRedo {
     this.notify(`history.errors.${direction}Failed_undo_redo`, { type: 'warning' });
   }
 
-  private request(direction: Direction, focusedAtPress = document.activeElement) {
+  private undoOrRedo(direction: Direction, focusedAtPress = document.activeElement) {
     // The last letters of a plain field are not saved yet. They come before the steps of the texts.
     if (!this.texts.editorAround(focusedAtPress)) this.saving.saveNow();
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.

@@ -29,7 +29,10 @@ function storeEstimate(beatId: string, known: KnownEstimate) {
   }
 }
 
-/** Shortens a key. The storage has little room for thousands of beats, and a service may offer hundreds of models. */
+/**
+ * Shortens a key. The storage has little room for thousands of beats, and a service may offer hundreds of models. Two
+ * hashes with different multipliers make it unlikely that two keys become the same.
+ */
 function digest(text: string): string {
   let [one, other] = [1, 2];
   for (let index = 0; index < text.length; index += 1) {
