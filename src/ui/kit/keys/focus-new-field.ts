@@ -77,6 +77,7 @@ function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean):
   }
   if (!field && !isLastLook) return false;
   if (!field) dropKeysFor(fieldWait);
+  // The writer has clicked into another text meanwhile, and stays there.
   else if (!isAwaited(fieldWait) && isWriting())
     typeKeysIn({ field, enter: () => enterField(field) }, fieldWait);
   else {
