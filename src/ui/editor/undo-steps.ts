@@ -18,10 +18,6 @@ type Kind = 'typing' | 'deleting' | 'cut' | 'paste' | 'drop' | 'other';
 export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
   name: 'undoSteps',
   addStorage: () => ({ lastKind: 'other' }),
-  // After a visit to another text, even a short one, typing begins a step.
-  onFocus() {
-    this.storage.lastKind = 'other';
-  },
 
   dispatchTransaction({ transaction, next }) {
     const { editor, storage } = this;
