@@ -105,13 +105,14 @@ test('after a deletion by keyboard the focus moves to the neighbour', async () =
   await eventually(async () => expect(await focusedLabel()).toBe('View details for Tom'));
 });
 
-test('a card that loads late does not take the focus from a field in use, and a click outside closes it', async () => {
+test('a card that loads late gets the letters typed for it, but not the focus from a field in use, and a click outside closes it', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
   const [delayed, release] = deferred();
   delayRequest(program, loreEntries.getOne.channel, () => delayed);
   await page.locator(`[data-stop="${id}"]`).click();
   await page.waitForSelector('[role=dialog]');
+  await page.keyboard.type(' of the weir');
   const search = (await page.$('aside [role=tabpanel]:not([hidden]) input[type=search]'))!;
   await search.click();
   await page.keyboard.type('Ma');
@@ -119,6 +120,7 @@ test('a card that loads late does not take the focus from a field in use, and a 
   await page.waitForSelector(field('Lore entry name'));
   await page.keyboard.type('ra');
   expect(await search.evaluate((input) => (input as HTMLInputElement).value)).toBe('Mara');
+  expect(await fieldValue('Lore entry name')).toBe('Mara of the weir');
 
   await page.locator('.outline-panel .outline-title').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
@@ -138,6 +140,23 @@ test.each([
   release();
   await page.waitForSelector(field(name));
   await eventually(async () => expect(await fieldValue(name)).toBe('Mara of the weir'));
+});
+
+test('a card that is left before it has loaded still gets the letters typed for it, and closes then', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  const [delayed, release] = deferred();
+  delayRequest(program, loreEntries.getOne.channel, () => delayed);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.keyboard.type(' Reed');
+  const text = (await (await page.$('.scene-text .ProseMirror p'))!.boundingBox())!;
+  await page.mouse.click(text.x + text.width - 5, text.y + 5);
+  await page.keyboard.type(' Fo');
+  release();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.keyboard.type('g.');
+  await page.waitForSelector('.scene-text ::-p-text(Old Tom rows. Fog.)');
+  await eventually(async () => expect((await entries()).map(({ name }) => name)).toEqual(['Mara Reed']));
 });
 
 test('Escape closes a card even from its text, and an open menu closes with its page', async () => {

@@ -84,6 +84,7 @@ test.each(seeds)(
     };
     const openTab = async (name: string) => {
       await go('manuscript/all');
+      await program.page.waitForSelector(fields.scene);
       await click(`aside [role=tab][aria-label="${name}"]`);
     };
     const ways: Record<string, () => Promise<Field>> = {
@@ -184,6 +185,8 @@ test.each(seeds)(
       await eventually(async () => expect(await stored(), lastSteps()).toEqual(expected));
     };
 
+    // The shelf does not show a novel that is added while it is open.
+    await go('manuscript/all');
     for (let step = 0; step < steps; step += 1) {
       const way = pick(Object.keys(ways));
       stepLog.push(way);
@@ -198,7 +201,11 @@ test.each(seeds)(
         );
         expect(texts.join(), lastSteps()).toContain(word);
       };
-      await eventually(isThere);
+      if (['note', 'entry'].includes(field) && below(2) === 0) {
+        stepLog.push('returns to the text at once');
+        await program.page.mouse.click(1020, 600);
+        await isStored();
+      } else await eventually(isThere);
       if (below(4) === 0) await isStored();
       if (below(8) === 0) {
         stepLog.push('loads the page anew');

@@ -1,11 +1,10 @@
 import { Alert, Box, InputBase, Tab, Tabs } from '@mui/material';
-import { type ComponentType, memo, useMemo, useRef, useState } from 'react';
+import { type ComponentType, memo, useMemo, useState } from 'react';
 import type { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { messageOf } from '../kit/errors';
 import { TagsInput } from '../kit/fields/TagsInput';
 import { DeferredContent } from '../kit/frame/DeferredContent';
-import { useFocusedName } from '../kit/keys/focus-new-field';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { selectDefaultTitle } from '../novel/heading-title';
 import { useOpenRecord } from '../novel/open-record';
@@ -41,6 +40,7 @@ export const LoreEntryDetail = (props: LoreEntryDetailProps) => (
 function EntryEditor({ activeEntryId, onClose, onDeleted }: LoreEntryDetailProps) {
   const draft = draftOf(activeEntryId);
   const { record, error, saved } = useOpenRecord('loreEntries', activeEntryId, {
+    nameField: nameFieldOf(activeEntryId),
     isDraft: draft !== undefined,
     onDeleted,
   });
@@ -89,13 +89,10 @@ function TypeField() {
 
 function NameField() {
   const translate = useTexts();
-  const input = useRef<HTMLInputElement>(null);
   const name = useEntryField('name');
-  useFocusedName(input);
   return (
     <InputBase
       fullWidth
-      inputRef={input}
       value={name.value ?? ''}
       onChange={(event) => name.change(event.target.value)}
       placeholder={translate('lore.unnamedEntry')}

@@ -8,7 +8,7 @@ import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { DeferredContent } from '../kit/frame/DeferredContent';
-import { focusText, useFocusedName } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/focus-new-field';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { useChange, withFields } from '../kit/records/pending-changes';
 import { useAutosave } from '../kit/saving/autosave';
@@ -27,7 +27,8 @@ interface NoteDetailProps {
 /** The editor of one note. Another note needs a new `key`. */
 export function NoteDetail({ activeNoteId, onClose, onDeleted }: NoteDetailProps) {
   const translate = useTexts();
-  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId, { onDeleted });
+  const nameField = `#note-name-${activeNoteId}`;
+  const { record: note, error, saved } = useOpenRecord('notes', activeNoteId, { nameField, onDeleted });
   const body = useRef<HTMLDivElement>(null);
   const enterBody = () => {
     const text = body.current?.querySelector<TiptapEditorHTMLElement>('.ProseMirror');
@@ -64,7 +65,6 @@ export interface OpenNoteProps {
 function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps & { onEnter: () => void }) {
   const translate = useTexts();
   const reportFailure = useNoteFailure();
-  const input = useRef<HTMLInputElement>(null);
   const changeNotes = useChange<Note[]>('notes', novelId);
   const changeOf = (typed: string, __undoGroupId: string) => ({
     name: typed.trim() ? typed : null,
@@ -81,12 +81,10 @@ function NoteName({ note: { id, novelId, name }, saved, onEnter }: OpenNoteProps
     },
     onFailure: reportFailure,
   });
-  useFocusedName(input);
   return (
     <InputBase
       id={`note-name-${id}`}
       fullWidth
-      inputRef={input}
       value={saving.value}
       onChange={(event) => saving.change(event.target.value)}
       {...saving.focusHandlers}

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef } from 'react';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
+import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
 import { holdKeys } from '../kit/keys/key-queue';
 import { useChangesOfOne } from '../kit/records/pending-changes';
 
@@ -11,11 +12,11 @@ interface Records {
   loreEntries: LoreEntry;
 }
 
-/** A record that the writer has opened. Pass each save to `saved`, which applies its answer. */
+/** An opened record, whose name gets the focus. Pass each save to `saved`, which applies its answer. */
 export function useOpenRecord<Name extends keyof Records>(
   name: Name,
   id: string,
-  { isDraft = false, onDeleted }: { isDraft?: boolean; onDeleted: () => void },
+  { nameField, isDraft = false, onDeleted }: { nameField: string; isDraft?: boolean; onDeleted: () => void },
 ) {
   type Row = Records[Name];
   const client = useQueryClient();
@@ -28,8 +29,11 @@ export function useOpenRecord<Name extends keyof Records>(
     // A new record is shown before the program has stored it.
     placeholderData: () => (isDraft || select(null) ? null : undefined),
   });
-  const isOnItsWay = record === undefined && !error;
-  useEffect(() => (isOnItsWay ? holdKeys('record').end : undefined), [isOnItsWay]);
+  useEffect(() => {
+    const keys = holdKeys('field');
+    focusFieldWhenReady(nameField, keys);
+    return keys.end;
+  }, [nameField]);
   const isDeleted = record === null && !isDraft;
   useEffect(() => {
     if (isDeleted) onDeleted();

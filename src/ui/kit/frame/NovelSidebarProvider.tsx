@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { useLocation, useNavigationType } from 'react-router';
-import { afterKeys } from '../keys/key-queue';
+import { afterEarlierKeys } from '../keys/key-queue';
 import { useOpenNovelId } from '../open-novel-id';
 import { createRequiredContext } from '../required-context';
 import { Store, useStore } from '../store';
@@ -19,8 +19,8 @@ export type SidebarRequest = Partial<Pick<OpenItems, 'activeLoreEntryId' | 'acti
 function createSidebar(request: SidebarRequest | null) {
   const setter = (name: keyof OpenItems) => (id: string | null) =>
     sidebar.set({ ...sidebar.read(), [name]: id });
-  /** Opens a card after earlier keys, which may still be typed in the one that is open. */
-  const opener = (name: keyof OpenItems) => (id: string | null) => afterKeys(() => setter(name)(id));
+  /** Opens or closes a card after earlier keys, which may still be typed in the one that is open. */
+  const opener = (name: keyof OpenItems) => (id: string | null) => afterEarlierKeys(() => setter(name)(id));
   const setters = {
     setActiveLoreEntryId: opener('activeLoreEntryId'),
     setActiveNoteId: opener('activeNoteId'),

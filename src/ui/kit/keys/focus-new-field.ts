@@ -1,10 +1,8 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import type { EditorState, Selection } from '@tiptap/pm/state';
-import { type RefObject, useEffect } from 'react';
 import { isAnswerDue } from '../bridge';
 import { isDefaultName } from '../records/default-names';
 import { ignoreSecondClick } from './clicks';
-import { isTyping } from './input';
 import { dropKeysFor, holdKeys, isAwaited, typeKeysIn, type Wait } from './key-queue';
 import { isWriting } from './writing-place';
 
@@ -26,16 +24,6 @@ export function edgeOfText({ doc, selection }: EditorState, side: 'start' | 'end
 export function focusText(editor: Editor, position = edgeOfText(editor.state, 'start').head) {
   editor.commands.setTextSelection(position);
   editor.view.focus();
-}
-
-/** Puts the caret at the end of the name when a record opens, unless the writer is already typing elsewhere. */
-export function useFocusedName(name: RefObject<HTMLInputElement | null>) {
-  useEffect(() => {
-    const { current: field } = name;
-    if (!field || (isTyping() && isWriting())) return;
-    field.focus({ preventScroll: true });
-    field.setSelectionRange(field.value.length, field.value.length);
-  }, [name]);
 }
 
 export function focusField(selector: string) {

@@ -23,11 +23,8 @@ interface Destination {
   place?: WritingPlace;
 }
 
-/**
- * The cause of a wait. A task is an undo, for example, or a key that the program has to press. A record is one that the
- * page still reads.
- */
-type Reason = 'task' | 'page' | 'field' | 'record' | 'composition';
+/** The cause of a wait. A task is an undo, for example, or a key that the program has to press. */
+type Reason = 'task' | 'page' | 'field' | 'composition';
 
 export interface Wait {
   reason: Reason;
@@ -85,6 +82,13 @@ export function afterKeys(act: () => unknown) {
   else queue.push({ replay: act, destination: { waits: new Set([task]) } });
 }
 
+/** Runs `act` after the keys from before the last click too, also if they wait for a field. */
+export function afterEarlierKeys(act: () => unknown) {
+  const earlier = queue.findLast((input) => input.destination !== destination);
+  if (earlier && !isReplayingInput) queue.push({ replay: act, destination: earlier.destination });
+  else afterKeys(act);
+}
+
 /** Whether the next key has to wait. If its field has got the focus by now, the earlier keys are typed there first. */
 export function mustKeysWait(): boolean {
   const arrived = [...destination.waits].filter(({ hasArrived }) => hasArrived());
@@ -125,7 +129,7 @@ export function leavePlace() {
 
 /** Removes the keys that wait for a field that never appeared. */
 export function dropKeysFor(wait: Wait) {
-  queue.splice(0, queue.length, ...queue.filter((input) => !input.destination.waits.has(wait)));
+  queue.splice(0, queue.length, ...queue.filter((input) => !input.key || !input.destination.waits.has(wait)));
 }
 
 /** Sends the keys of a wait to their field, although the writer is in another one by now. */
