@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
 import type { EditorDocument } from '#shared/documents/index';
 import { delayRequest } from '../support/delayed-requests';
-import { eventually } from '../support/waiting';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   idOf,
@@ -203,6 +203,24 @@ test('letters typed right after opening the manuscript are not lost', async () =
   await eventually(async () =>
     expect(await shown(page, sceneIds[0]!)).toBe('Low tide. One two three four five'),
   );
+});
+
+test('letters for a manuscript that the writer has left before it appeared are not typed elsewhere', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
+  await program.go('/prompts');
+  const [delayed, release] = deferred();
+  delayRequest(program, scenes.getTexts.channel, () => delayed);
+  await page.locator('[aria-label="Back to the novel"]').click();
+  await page.keyboard.type('five');
+  await page.locator('header [role=link] ::-p-text(Chats)').click();
+  release();
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  const search = await page.waitForSelector('aside [role=tabpanel]:not([hidden]) input[type=search]');
+  await search!.click();
+  // The page gives up after this time.
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  expect(await search!.evaluate((input) => (input as HTMLInputElement).value)).toBe('');
 });
 
 test('a novel that does not resume at the last position takes letters at its top', async () => {

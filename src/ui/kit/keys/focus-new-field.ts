@@ -94,6 +94,8 @@ export function returnToWriting(
   if (mode !== 'history' && isWriting() && !isInManuscript()) (from as HTMLElement).blur();
   const fieldWait = holdKeys('field', () => document.activeElement !== from && isInManuscript());
   const look = (timeLeft: number) => {
+    // The writer may have left the manuscript before it appeared. Their letters are for no other field.
+    if (returnMode && timeLeft < 0) dropKeysFor(fieldWait);
     // The manuscript takes the mode when it decides about the caret.
     if (!returnMode || timeLeft < 0) fieldWait.end();
     else if (!fieldWait.isOver) requestAnimationFrame(() => look(timeLeft - waitCost()));
