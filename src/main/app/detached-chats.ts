@@ -17,6 +17,7 @@ export interface ShownConversation {
 export class DetachedChats {
   private readonly detached = new Map<string, DesktopWindow>();
   private readonly openings = new Map<string, Promise<unknown>>();
+  /** Chats that move to the main window. Their own windows are still closing. */
   private readonly merging = new Set<string>();
   private readonly shownChats = new Map<Page, readonly string[]>();
 
@@ -87,7 +88,7 @@ export class DetachedChats {
     this.shownChats.set(page, conversationIds);
   }
 
-  /** Finds a page that shows the chat, or will show it when a merge is finished. */
+  /** Finds the page in which a reply goes on when the page that asked for it has closed. */
   findPageShowing(conversationId: string): Page | undefined {
     if (this.merging.has(conversationId)) return this.windows.main;
     const readers = [...this.shownChats].filter(([, ids]) => ids.includes(conversationId));

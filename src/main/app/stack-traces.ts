@@ -3,7 +3,7 @@ import { SourceMap } from 'node:module';
 import { join } from 'node:path';
 import { programFolder } from '#host';
 
-const BUILT_POSITION = /\S*\/assets\/([\w-]+\.js):(\d+):(\d+)/g;
+const BUILT_POSITION = /[^\s(]*\/assets\/([\w-]+\.js):(\d+):(\d+)/g;
 
 /** Translates the positions in a page's stack trace to the source files, with the source maps of the build. */
 export function mapStackToSources(stack: string): string {

@@ -5,7 +5,7 @@ import type { Router } from '../router';
 import type { ProgramWindows } from '../windows';
 import type { FloaterOverlay } from './overlay';
 
-/** Serves the channels between the manuscript and the overlay with the floaters. */
+/** Serves the channels between the manuscript and the overlay, whose floaters are lore entries pinned over the text. */
 export function serveFloaterOverlay(router: Router, overlay: FloaterOverlay, windows: ProgramWindows) {
   const area = channels.floaterOverlay;
   const done = { success: true };

@@ -35,9 +35,9 @@ export class OverlayMouse {
   }
 
   /** Lets all events pass until the floaters have places again. */
-  release(safeTop: number) {
+  release() {
     this.isLocked = false;
-    this.hitTargets = { safeTop, floaters: [] };
+    this.hitTargets = { safeTop: 0, floaters: [] };
     this.show(NO_HOVER);
     this.passThrough(true);
   }

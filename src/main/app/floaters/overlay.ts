@@ -24,7 +24,10 @@ const NO_DIALOGUE: FloaterDialogueState = {
 
 const toText = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
-/** The page with the floaters, which are lore entries pinned over the manuscript. It covers the main window. */
+/**
+ * The page with the floaters: lore entries pinned over the manuscript, such as characters, who can be asked for a line of
+ * dialogue. It covers the main window.
+ */
 export class FloaterOverlay {
   private layer: Layer | undefined;
   private opening: Promise<void> | undefined;
@@ -65,7 +68,7 @@ export class FloaterOverlay {
     }
     if (enabled) await this.ensureFloaterOverlayWindow();
     else if (before.enabled) this.dialogueState = NO_DIALOGUE;
-    if (!this.isActive) this.mouse.release(enabled ? this.state.safeTop : 0);
+    if (!this.isActive) this.mouse.release();
     this.sendState();
     this.syncOverlayVisibility();
   }
@@ -134,7 +137,7 @@ export class FloaterOverlay {
 
   updateHitTargets(payload: { safeTop?: unknown; floaters?: unknown }) {
     if (this.isActive) this.mouse.setTargets(payload);
-    else this.mouse.release(toHeight(payload.safeTop));
+    else this.mouse.release();
   }
 
   async ensureFloaterOverlayWindow(): Promise<void> {

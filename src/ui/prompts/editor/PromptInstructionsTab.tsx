@@ -10,6 +10,7 @@ import type { PartChanges } from './use-prompt';
 interface PromptInstructionsTabProps {
   prompt: Pick<Prompt, 'type' | 'messages' | 'inputs'>;
   missingComponents: readonly string[];
+  /** Needed context that the messages do not tell the model. */
   omittedContext: readonly PromptNeed[];
   changes: PartChanges<'messages'>;
   isReadOnly: boolean;
