@@ -26,15 +26,8 @@ export async function measureStart(): Promise<Measurement[]> {
       blanks.push(await startBrowser(folder));
       starts.push(await startProgram(folder));
     }
-    return [
-      {
-        name: 'start to the first usable screen',
-        takes: median(starts),
-        floor: median(blanks),
-        // Node, React and the component library alone, showing one word, take 1.9 times as long as the browser.
-        limit: 2.5,
-      },
-    ];
+    const name = 'start to the first usable screen';
+    return [{ name, takes: median(starts), floor: median(blanks), limit: 2 }];
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

@@ -46,8 +46,6 @@ export const page = {
             .reverse()
             .map(([name, test], priority) => ({ name, test, priority, tags: ['$initial'] })),
         },
-        // A hint that makes the browser compile a whole chunk while it loads, instead of each function at its first call.
-        postBanner: '//# allFunctionsCalledOnLoad',
       },
     },
   },

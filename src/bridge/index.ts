@@ -25,10 +25,17 @@ function publish() {
     Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });
 }
 
+/** Uses what is slow at its first use, while the page waits for its scripts. */
+function prepareBrowser() {
+  new Intl.NumberFormat().format(0);
+  new Intl.DateTimeFormat(undefined, { weekday: 'long', hour: 'numeric' }).format(0);
+  localStorage.getItem('');
+  matchMedia('print');
+}
+
 if (isOwnPage) {
   publish();
   overrideBrowserDefaults();
-  // The first use of `Intl` is slow. It happens here, while the page's scripts still load.
-  setTimeout(() => new Intl.NumberFormat());
+  document.addEventListener('readystatechange', prepareBrowser, { once: true });
   if (isScripted) console.info('Scripted run', { isTestBuild, buildEnvironment: environment.NODE_ENV });
 }
