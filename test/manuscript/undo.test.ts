@@ -374,7 +374,7 @@ test('a paragraph that was dragged into another scene goes back and forth in one
   await handle!.hover();
   await page.mouse.down();
   const target = (await (await page.$(`${textIn(last)} > p`))!.boundingBox())!;
-  await page.mouse.move(target.x + 60, target.y + target.height - 2);
+  await page.mouse.move(target.x + 60, target.y + target.height - 2, { steps: 5 });
   await page.mouse.up();
   await eventually(async () => expect(await texts()).toEqual(['Two.', 'Elsewhere.One.']));
   states.push(await texts());

@@ -540,6 +540,8 @@ describe('block ids', () => {
       await page.mouse.down();
       // A quick drag: its first move is already far from the handle.
       await page.mouse.move(target.x + 60, target.y + target.height - 2);
+      // A browser that is busy at the first move learns the place from the next one.
+      await page.mouse.move(target.x + 61, target.y + target.height - 2);
       await page.mouse.up();
       await settle();
     };
