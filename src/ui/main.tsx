@@ -1,4 +1,6 @@
 import './shell/fonts.css';
+// All pages need it: it receives each key and click before them.
+import './kit/keys/input';
 import { createRoot } from 'react-dom/client';
 import { createHashRouter, RouterProvider } from 'react-router';
 import { texts } from './i18n';
