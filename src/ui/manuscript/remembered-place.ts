@@ -36,7 +36,7 @@ interface Destination {
   sceneId: string;
   /** The scene that gets the caret at its start, because the writer has chosen it, alone or with its chapter. */
   chosenScene?: string;
-  /** Where the writer was in this entry of the history, if they have gone back or forward to it. */
+  /** The writer's place in this entry of the history, if they have gone back or forward to it. */
   formerPlace?: Place;
 }
 

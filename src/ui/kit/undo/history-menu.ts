@@ -7,7 +7,7 @@ import { isText } from '../keys/writing-place';
 import { Store } from '../store';
 import type { Direction } from './direction';
 
-/** What can be undone and redone, newest first. */
+/** The steps that can be undone and redone, newest first. */
 type HistoryLists = Record<Direction, UndoHistoryEntry[]>;
 
 interface OpenMenu {

@@ -46,7 +46,7 @@ export class TextSteps {
     const forget = () => {
       for (const direction of ['undo', 'redo'] as const)
         this.steps[direction] = this.steps[direction].filter((step) => step.editor !== editor);
-      // What was typed there is from now on undone by the program.
+      // The program undoes what was typed there, since the editor has forgotten it.
       this.lastChange.undo = this.lastChange.redo = lastRequest() + 1;
       this.onChange();
     };
