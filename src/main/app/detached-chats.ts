@@ -43,6 +43,7 @@ export class DetachedChats {
 
   private async openChat(chat: ShownConversation, route: string) {
     const window = await this.windows.open({ ...CHAT_WINDOW, route, title: chatTitle(chat) });
+    // A window stays open until the program closes it.
     window.onCloseAsked(() => window.close());
     window.onGone(() => this.unbind(window));
     this.detached.set(chat.id, window);
@@ -74,11 +75,10 @@ export class DetachedChats {
     return true;
   }
 
-  /**
-   * Closes the window of a chat that is about to be deleted. All pages are notified, so that they update their lists.
-   */
+  /** Closes the window of a chat that is about to be deleted. */
   async dropDetachedChat(conversationId: string) {
     const hadWindow = await this.closeDetachedChatWindow(conversationId);
+    // All pages update their lists when they are notified. The closing of a window has done that already.
     if (!hadWindow) this.broadcastDetachedChats();
   }
 
@@ -95,9 +95,7 @@ export class DetachedChats {
     return readers.map(([page]) => page).find(({ isOpen }) => isOpen);
   }
 
-  /**
-   * Moves a chat to the main window. That is opened first if necessary: closing the last window would quit the program.
-   */
+  /** Moves a chat to the main window, which opens first: closing the last window would quit the program. */
   async mergeChatToMain({ id, novelId }: ShownConversation) {
     const { main } = this.windows;
     const window = this.detached.get(id);

@@ -42,7 +42,7 @@ export class UnsentRequests {
 
   /** Saves the changes of a record before it is deleted, so that an undo also restores the last words. */
   readonly saveRecord = (id: string) => {
-    // The handlers have written the texts when this function returns, so nothing is awaited.
+    // The texts are written when this function returns. A retry would come after the deletion, so there is none.
     for (const [page, requests] of this.requests)
       for (const request of requests.values())
         if (request.payload.id === id) void this.save(request, page, 0);

@@ -49,6 +49,7 @@ export class AutoTitles {
     if (!text.trim() || !conversation || !isUntitled(conversation)) return;
     try {
       const title = await this.generateAutoTitle(exchange);
+      // The writer may have named the chat meanwhile, so only the default title is replaced.
       const titled = title && conversationsModel.updateAutoTitle(conversationId, title, DEFAULT_CHAT_TITLE);
       if (titled) onTitled(titled);
     } catch (error) {

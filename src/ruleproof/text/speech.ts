@@ -29,6 +29,7 @@ function markQuotations(tokens: Token[], sentences: Sentence[]) {
       token.spoken = true;
       if (token.text === until) until = '';
     } else if (speechMarks.has(token.text) && (token.gap !== 'none' || tokens[index + 1]?.gap === 'none')) {
+      // An opening mark follows a space or touches the next word.
       until = speechMarks.get(token.text)!;
       token.spoken = true;
     }

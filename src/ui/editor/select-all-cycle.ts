@@ -27,7 +27,7 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
           editor.view.dispatch(tr.setSelection(TextSelection.create(doc, beat.from, beat.to)));
           return true;
         }
-        if (selection instanceof AllSelection || (from === 0 && to === doc.content.size)) return false;
+        if (from === 0 && to === doc.content.size) return false;
         editor.view.dispatch(tr.setSelection(new AllSelection(doc)));
         return true;
       },

@@ -26,6 +26,8 @@ export interface AiJobStartOptions<Payload> {
 
 interface StreamOptions<Payload, Pieces> extends AiJobStartOptions<Payload> {
   callbacks: AiStreamCallbacks<Pieces>;
+  /** Awaited when the job starts, before the request is sent. */
+  waitForReady?: () => Promise<unknown> | undefined;
 }
 
 export interface AiJobHandle {
@@ -111,8 +113,6 @@ const toEndHandler =
 interface TextOptions<Payload> extends StreamOptions<Payload, TextPieces> {
   /** The id of the job and of its request. By default it is generated. */
   callId?: string;
-  /** Awaited when the job starts, before the model gets the request. */
-  waitForReady?: () => Promise<unknown>;
 }
 
 function startTextJob<Payload>(
@@ -174,8 +174,6 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
     /** Called before each request, the first one and every retry. */
     onRequest?: (request: ChatSendRequest) => void;
   };
-  /** Awaited when the job starts, before the request is sent. */
-  waitForReady?: () => Promise<unknown> | undefined;
 }
 
 export function startChatReplyJob(options: ChatOptions): AiJobHandle {
@@ -199,6 +197,7 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
         );
       },
       onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(result) }),
+      // The other jobs have no `retry`, because nothing waits for their answers after they have failed.
       async retry() {
         // The list still offers to retry the failed reply while its retry is waiting or running.
         if (findChatReplyJob(conversationId)) return null;
@@ -212,8 +211,8 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
 }
 
 /**
- * Builds the request for a retry, or returns null when the question was deleted. If the question has an answer by now,
- * even a partial one, the new answer gets a branch of its own, with the model and prompt that the chat uses now.
+ * Builds the request for a retry, or returns null when the question is no longer the last one. If it has an answer by
+ * now, even a partial one, the new answer gets a branch of its own, with the model and prompt that the chat uses now.
  */
 async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
   const { conversationId, branchId } = request;
@@ -221,8 +220,10 @@ async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequ
   if (!answerId) {
     const { data: messages } = await bridge.chat.listMessages({ conversationId, branchId });
     const question = messages.findLast(({ role }) => role === 'user');
+    // A failed request has not returned the id of its question, so the text identifies it.
     if (question?.content !== request.text.trim()) return null;
     const last = messages.at(-1)!;
+    // The program finds the unanswered question and does not store it twice.
     if (last === question) return request;
     answerId = last.id;
   }

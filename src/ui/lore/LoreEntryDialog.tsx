@@ -9,14 +9,14 @@ export function LoreEntryDialog() {
   const { activeLoreEntryId, setActiveLoreEntryId } = useNovelSidebar();
   if (!activeLoreEntryId) return null;
   const close = () => setActiveLoreEntryId(null);
-  const closeFromInside = () => {
+  const returnToList = () => {
     close();
     // The focused button disappears with the card, so the list takes the focus.
     focusList();
   };
   return (
     <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>
-      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={closeFromInside} onDeleted={close} />
+      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={returnToList} onDeleted={close} />
     </CardBesideSidebar>
   );
 }

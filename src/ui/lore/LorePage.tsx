@@ -12,7 +12,7 @@ export function LorePage() {
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
   const close = () => setEntryId(null);
-  const closeFromInside = () => {
+  const returnToList = () => {
     close();
     focusList(list.current);
   };
@@ -34,7 +34,7 @@ export function LorePage() {
         </Box>
         <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
           {entryId ? (
-            <LoreEntryDetail activeEntryId={entryId} onClose={closeFromInside} onDeleted={close} />
+            <LoreEntryDetail activeEntryId={entryId} onClose={returnToList} onDeleted={close} />
           ) : (
             <NothingChosen />
           )}

@@ -8,19 +8,14 @@ export function NoteDialog() {
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();
   if (!activeNoteId) return null;
   const close = () => setActiveNoteId(null);
-  const closeFromInside = () => {
+  const returnToList = () => {
     close();
     // The focused button disappears with the card, so the list takes the focus.
     focusList();
   };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>
-      <NoteDetail
-        key={activeNoteId}
-        activeNoteId={activeNoteId}
-        onClose={closeFromInside}
-        onDeleted={close}
-      />
+      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={returnToList} onDeleted={close} />
     </CardBesideSidebar>
   );
 }

@@ -21,16 +21,10 @@ export type WritingCheckItem = SpellingItem | GrammarItem;
 /** The limit for suggestions. The most similar ones come first. */
 const offeredSpellings = 5;
 
-const spellingCheckItem = ({ from, to, word, entry }: SpellcheckFinding): SpellingItem => ({
-  type: 'spelling',
-  from,
-  to,
-  text: word,
-  suggestions: unique(entry.suggestions.map((suggestion) => inCaseOf(word, suggestion, entry.word))).slice(
-    0,
-    offeredSpellings,
-  ),
-});
+function spellingCheckItem({ from, to, word, entry }: SpellcheckFinding): SpellingItem {
+  const suggestions = unique(entry.suggestions.map((suggestion) => inCaseOf(word, suggestion, entry.word)));
+  return { type: 'spelling', from, to, text: word, suggestions: suggestions.slice(0, offeredSpellings) };
+}
 
 const grammarCheckItem = (finding: DecoratedGrammarFinding): GrammarItem => ({
   type: 'grammar_orthography',
@@ -72,8 +66,9 @@ const unique = (texts: string[]) => [...new Set(texts)];
 function uniqueSuggestions({ text, replacement, replacements }: DecoratedGrammarFinding): string[] {
   const isOther = (suggestion: string) =>
     suggestion === '' || (suggestion.trim() !== '' && suggestion.trim() !== text.trim());
-  const others = unique(replacements.filter(isOther));
-  return others.length || !replacement ? others : [replacement].filter(isOther);
+  // A finding that another version has stored may have only `replacement`.
+  const offered = replacements.length || !replacement ? replacements : [replacement];
+  return unique(offered.filter(isOther));
 }
 
 const isUpperCase = (text: string) => text !== text.toLowerCase() && text === text.toUpperCase();

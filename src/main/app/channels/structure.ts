@@ -21,6 +21,7 @@ export function registerStructure(router: Router, services: Services): void {
 
   answerRecords(router, channels.scenes, scenes, {
     prepare: (input) => ({ ...input, content: emptyDocument }),
+    // The page that has saved a text need not load it again.
     onUpdated: (id) => storyChangeEvents.dropTextEvent(id),
   });
   answerData(router, channels.scenes.getTexts, (ids) => scenes.texts(ids));

@@ -9,7 +9,7 @@ import { hitTestFloaters, NO_HOVER, readHitTargets, toHeight } from './hit-test'
  * are stored here, so that no page must be asked.
  */
 export class OverlayMouse {
-  private pointer: Point = { x: -1, y: -1, at: 0 };
+  private pointer = { x: -1, y: -1 };
   private hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
   private passesThrough = true;
   /** Whether the floaters get all events, as during a drag. */

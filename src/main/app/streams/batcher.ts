@@ -38,9 +38,7 @@ class DelayedValue<Value> {
   }
 }
 
-/**
- * Joins the tiny pieces that a model writes, so that a page gets them about once per frame. Events after the end are dropped.
- */
+/** Joins the tiny pieces that a model writes, so that a page gets them about once per frame. */
 export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
   callbacks: StreamCallbacks<Piece, Usage, Tool, Result>,
 ) {

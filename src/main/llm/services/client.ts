@@ -25,7 +25,7 @@ export interface ModelClient {
 export interface Access {
   connection: ProviderConnection;
   secrets: ConnectionSecrets;
-  /** The settings as they are stored. They tell whether the writer has changed the connection since. */
+  /** The settings as they were stored when the connection was read. They tell whether it has changed since. */
   sealed: Record<string, string>;
 }
 

@@ -93,6 +93,7 @@ export class EntitySearchIndexService {
 
   private sync(kind: EntitySearchDocumentKind, entityIds: string[]): void {
     const now = new Date().toISOString();
+    // After `writeTogether`, the same records are indexed only once.
     for (const batch of batches([...new Set(entityIds)]))
       afterWriting(`${kind} ${batch}`, () => this.syncBatch(kind, batch, now));
   }

@@ -62,7 +62,7 @@ export function change<Read, Answer>(
   const earlier = pending.read();
   const end = () => pending.set(pending.read().filter((other) => other !== pendingChange));
   const ended = answer
-    // A short answer may overtake a long one. An earlier change must not be shown alone again.
+    // This change is shown until all earlier ones have ended. Alone, they would show what it has replaced.
     .then(() => Promise.all([untilReadAgain(client, name), ...earlier.map((other) => other.ended)]))
     .then(end, end);
   const pendingChange: PendingChange = { of, show: show as Change<unknown>, ended };
@@ -163,10 +163,11 @@ function sendUntilStored(
         resolve();
         refusedRecords.delete(statusKey);
       } catch (error) {
-        if (isGone(error)) refusedRecords.delete(statusKey);
+        const isChapterMissing = isGone(error);
+        if (isChapterMissing) refusedRecords.delete(statusKey);
         else refusedRecords.add(statusKey);
-        // The saver tries again after an error. Without refused records, the chapter was deleted and will not come.
-        if (refusedRecords.size) throw error;
+        // The saver tries again after an error. A missing chapter may still come if it is one of the refused records.
+        if (!isChapterMissing || refusedRecords.size) throw error;
         onFailure(messageOf(error));
         reject(error);
       }

@@ -51,7 +51,7 @@ function subscribe(listener: () => void) {
   return assets.subscribe(listener);
 }
 
-/** Whether the last installation has failed. Every page shows that already. */
+/** Whether all pages already show that the last installation has failed. */
 export const isFailureShown = () => assets.read().status.phase === 'error';
 
 export const useLanguageAssets = () => useStore({ subscribe, read: assets.read });

@@ -11,7 +11,7 @@ import { useTextChecker } from '../../textcheck/text-checker';
 import { SteadyEditorToolbar } from './SteadyEditorToolbar';
 
 interface SteadyEditorProps {
-  /** The id of the text. Another text needs a new `key`. */
+  /** The id of the note or field, which `FancyEditor` calls `sceneId`. Another text needs a new `key`. */
   editorId?: string;
   value: EditorValue;
   onChange: (document: EditorDocument) => void;

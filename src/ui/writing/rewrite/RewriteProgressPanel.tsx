@@ -24,9 +24,11 @@ function scrollTextClear(panel: HTMLElement, callId?: string) {
   const { top } = textElements[0]!.getBoundingClientRect();
   const coveredHeight =
     textElements[textElements.length - 1]!.getBoundingClientRect().bottom - panel.getBoundingClientRect().top;
-  const isInView = top > heightOfBars() && top < window.innerHeight;
+  const heightAbove = top - heightOfBars();
+  const isInView = heightAbove > 0 && top < window.innerHeight;
+  // The first line of the text must not leave the window.
   if (isInView && coveredHeight > 0)
-    window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, top - heightOfBars() - MARGIN_PX));
+    window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, heightAbove - MARGIN_PX));
 }
 
 const MARGIN_PX = 16;
