@@ -25,8 +25,9 @@ export class LocalStorageFlush {
   /** Stores a mark in the page's local storage; `run` evaluates a script there. */
   async leaveMark(run: (script: string) => Promise<unknown>) {
     const mark = randomUUID();
-    const isLeft = run(`localStorage.setItem('tamberlyn.lastMark', '${mark}'); true`);
-    if (await Promise.race([isLeft, wait(MARK_TIMEOUT_MS, false, { ref: false })])) this.mark = mark;
+    const marking = run(`localStorage.setItem('tamberlyn.lastMark', '${mark}'); true`);
+    const isMarked = await Promise.race([marking, wait(MARK_TIMEOUT_MS, false, { ref: false })]);
+    if (isMarked) this.mark = mark;
   }
 
   async waitUntilWritten() {

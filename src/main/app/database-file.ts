@@ -65,7 +65,9 @@ function removeClosedMarker(dataFolder: string): boolean {
 export async function prepareDatabase(dataFolder: string) {
   const path = join(dataFolder, 'app.db');
   setForeignLogAside(path);
-  if (!existsSync(path) || statSync(path).size === 0 || removeClosedMarker(dataFolder)) return;
+  if (!existsSync(path) || statSync(path).size === 0) return;
+  const isUnchanged = removeClosedMarker(dataFolder);
+  if (isUnchanged) return;
   const { isDamaged } = await import('../storage/damage');
   if (await isDamaged(path)) await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
 }

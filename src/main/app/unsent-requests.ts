@@ -76,7 +76,7 @@ export class UnsentRequests {
     } catch (error) {
       if (isGone(error) || !retries)
         return log.error(`What was typed last could not be saved: ${channel}`, error);
-      // This text continues one that was refused too, so there is nothing to merge it with. It is stored whole.
+      // This text continues one that was refused too. Without `__known` it is stored whole instead of merged.
       if (payload.data?.__isAhead) payload.data.__known = undefined;
       await wait(RETRY_DELAY_MS);
       await this.save(request, page, retries - 1);

@@ -59,7 +59,7 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
       if (!hasEnded) handle(event);
     };
 
-  /** Joins text of the same message and kind. */
+  /** Joins text of the same message and kind. Each kind has its own `deliver`. */
   const joining = (deliver: (chunk: Piece) => void) =>
     whileRunning((chunk: Piece) => {
       if (!chunk.text) return;
