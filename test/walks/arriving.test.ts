@@ -1,16 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
-import { startModels } from '../support/models';
-import { startProgram } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
+import { call, program, startOnce } from './program-with-models';
 
 /**
  * Random ways to texts: the writer opens a novel, a scene, a chat, a note or a lore entry, types without waiting for it,
@@ -19,29 +15,7 @@ import { eventually } from '../support/waiting';
 const seeds = (process.env.WALKS ?? '1').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
 
-const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-arriving-'));
-let models: Awaited<ReturnType<typeof startModels>>;
-let program: Awaited<ReturnType<typeof startProgram>>;
-
-async function start() {
-  program = await startProgram({ scripted: false, dataDir });
-  await program.page.setViewport({ width: 1300, height: 900 });
-  await program.page.waitForSelector('#main-content');
-}
-beforeAll(async () => {
-  models = await startModels({ play: () => ({ text: 'The river rose.' }) });
-  await start();
-  const { id } = await call('llmProviders.create', models.connection('ollama'));
-  await call('llmProviders.test', id);
-});
-afterAll(async () => {
-  await program?.stop();
-  await models?.stop();
-  rmSync(dataDir, { recursive: true, force: true });
-});
-
-const call = async <Answer = { id: string }>(member: string, ...args: unknown[]) =>
-  ((await program.call(member, ...args)) as { data: Answer }).data;
+startOnce({ play: () => ({ text: 'The river rose.' }) });
 
 /** The fields for the typed words. */
 const fields = {

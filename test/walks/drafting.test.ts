@@ -1,16 +1,14 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { cpSync, mkdtempSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { KeyInput } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Act } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
-import { startModels } from '../support/models';
-import { startProgram } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
+import { call, models, program, start, startOnce } from './program-with-models';
 
 /**
  * Random days: models write prose, dialogue and rewrites, the writer types in and beside them, and a chat tool changes
@@ -20,30 +18,7 @@ import { eventually } from '../support/waiting';
 const days = (process.env.DAYS ?? '1').split(',').map(Number);
 const rounds = Number(process.env.ROUNDS ?? 6);
 
-const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-drafting-'));
-let models: Awaited<ReturnType<typeof startModels>>;
-let program: Awaited<ReturnType<typeof startProgram>>;
-let starts = 0;
-
-const call = async <Answer>(member: string, ...args: unknown[]) =>
-  ((await program.call(member, ...args)) as { data: Answer }).data;
-
-async function start() {
-  program = await startProgram({ scripted: false, dataDir: join(folder, `${starts}`) });
-  await program.page.setViewport({ width: 1300, height: 1000 });
-  await program.page.waitForSelector('#main-content');
-}
-beforeAll(async () => {
-  models = await startModels();
-  await start();
-  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
-  await call('llmProviders.test', id);
-});
-afterAll(async () => {
-  await program?.stop();
-  await models?.stop();
-  rmSync(folder, { recursive: true, force: true });
-});
+startOnce();
 
 const paragraph = (words: string): DocumentNode => ({
   type: 'paragraph',
@@ -113,7 +88,7 @@ test.each(days)(
       return lines.map((line) => withForm((line.content ?? []).map((piece) => [piece.text!, isBold(piece)])));
     };
     const exported = async () => {
-      const path = join(folder, 'novel.md');
+      const path = join(program.dataDir, 'novel.md');
       program.program.desktop.askWhereToSave = async () => path;
       await call('novelExport.exportNovel', { novelId, format: 'markdown' });
       return readFileSync(path, 'utf8');
@@ -220,10 +195,10 @@ test.each(days)(
       },
       /** Continues with a copy of the files, as after a power cut. */
       async 'loses the program'() {
-        cpSync(program.dataDir, join(folder, `${starts + 1}`), { recursive: true });
+        const copy = mkdtempSync(join(dirname(program.dataDir), 'copy-'));
+        cpSync(program.dataDir, copy, { recursive: true });
         await program.stop();
-        starts += 1;
-        await start();
+        await start(copy);
       },
     };
 

@@ -1,14 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { Act, Scene } from '#shared/records/structure';
-import { startModels } from '../support/models';
-import { startProgram } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
+import { call, program, start, startOnce } from './program-with-models';
 
 /**
  * Random steps of a writer who types and changes pages without a pause, while a model writes and another author changes
@@ -17,32 +13,7 @@ import { eventually } from '../support/waiting';
 const seeds = (process.env.WALKS ?? '1,2').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
 
-const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-wandering-'));
-let models: Awaited<ReturnType<typeof startModels>>;
-let program: Awaited<ReturnType<typeof startProgram>>;
-
-async function start() {
-  program = await startProgram({ scripted: false, dataDir });
-  await program.page.setViewport({ width: 1300, height: 900 });
-  await program.page.waitForSelector('#main-content');
-}
-beforeAll(async () => {
-  models = await startModels({
-    pace: 15,
-    play: () => ({ text: 'The river rose over the fields. '.repeat(40) }),
-  });
-  await start();
-  const { id } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
-  await call('llmProviders.test', id);
-});
-afterAll(async () => {
-  await program?.stop();
-  await models?.stop();
-  rmSync(dataDir, { recursive: true, force: true });
-});
-
-const call = async <Answer>(member: string, ...args: unknown[]) =>
-  ((await program.call(member, ...args)) as { data: Answer }).data;
+startOnce({ pace: 15, play: () => ({ text: 'The river rose over the fields. '.repeat(40) }) });
 
 /** Finds the words of the writer. Each is unique and ends with a full stop. */
 const ownWords = (text: string) => text.match(/w\d+\./g) ?? [];
