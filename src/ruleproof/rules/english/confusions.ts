@@ -153,8 +153,13 @@ export const confusions: Rule[] = [
       'He lost [they’re] way. → their',
       'She knew [there] mother well. → their',
       'The twins forgot [they’re] names. → their',
+      'It was [there] fault. → their',
     ],
     right: [
+      'Why was there smoke?',
+      'Is there time?',
+      'Only then was there silence.',
+      'There lay the letter, unopened.',
       'Over there people stared.',
       'They dined there again.',
 
@@ -246,6 +251,8 @@ export const confusions: Rule[] = [
     ],
     right: [
       'He was kind to many people.',
+      'Her wish was to free the birds.',
+      'The plan was to just wait.',
       'From early to late she worked.',
       'It was too late.',
       'He was too sound asleep.',

@@ -17,6 +17,8 @@ interface Place {
   word: string;
   /** The word before; undefined at the beginning and after a punctuation mark. */
   before: string | undefined;
+  /** The word before that one: in "it was their fault" the subject. */
+  subject: string | undefined;
   /** Words that can follow the one before. After "know" comes a thing or a clause: "he knew it's time". */
   position: 'clause' | 'thing' | 'both' | 'other';
   /** Whether a comma, colon, dash or bracket comes before, and more than a call like "Look, ...". */
@@ -87,6 +89,7 @@ function readPlace(tokens: Token[], index: number, lexicon: Lexicon): Place | un
   return {
     word,
     before,
+    subject: earlier.at(-2)?.lower,
     position: readPosition(earlier, lexicon),
     isAfterPause: /^[,;:—–(]$/.test(last?.text ?? '') && earlier.at(-3)?.kind === 'word',
     next,
@@ -162,12 +165,18 @@ export const needsPossessive = rule((place) => {
   return thing.isOne && word !== "it's" && (position !== 'clause' || thing.rest !== '');
 });
 
+const ownedSubject = /^(?:it|this|that|he|she|what|who)$/;
+
 /** "They left there coats", but "over there people stared". */
-function isPossessiveForThere({ before = '', position }: Place, { isOne, rest }: Thing) {
+function isPossessiveForThere({ before = '', subject = '', position }: Place, { isOne, rest }: Thing) {
+  // "It was there fault", but "why was there smoke?".
+  if (be.test(before)) return isOne && (before === "that's" || ownedSubject.test(subject));
   // "The houses there cost nothing."
-  if (position === 'other') return isOne && be.test(before);
+  if (position === 'other') return false;
   if (/^(?:over|in|out|from|near|down|up|through)$/.test(before)) return !/^r?[xv]/.test(rest);
-  if (isOne || position === 'thing') return true;
+  if (position === 'thing') return true;
+  // "There lay the letter."
+  if (isOne) return !rest.startsWith('d');
   return rest.startsWith('x') || ((before === 'for' || position === 'both') && /^(?:[.cp]|$)/.test(rest));
 }
 

@@ -40,6 +40,7 @@ export function* findWhere({ tokens }: Passage, { lexicon }: Facts): Iterable<Hi
 
 const howSomethingIs =
   /^(?:.+'s|.+'re|i'm|is|are|was|were|be|been|way|far|all|feels?|felt|seems?|seemed|looks?|looked|got|grew|here|there|.+ly)$/;
+const objects = /^(?:the|a|his|her|their|him|them|us)$/;
 const subjects = /^(?:i|you|we|they|these|those|all|both|who)$/;
 
 /** Finds "to" before too much of something: "it was to late", "you talk to much", but not "it was to be". */
@@ -49,9 +50,10 @@ function* findTo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
     // "He spoke mostly to young people."
     if (lower !== 'to' || next?.kind !== 'word' || before.endsWith('ly')) continue;
     const isMuch = /^(?:much|many|hot|fast|late|often|quickly|soon|hard)$/.test(next.lower);
-    const isQuality = !/^(?:one|very|new)$/.test(next.lower) && lexicon.isAdjective(next.lower);
-    // "He was kind to many people", "from early to late", "it was to dry in the sun".
-    const isHow = isMuch || (isQuality && !lexicon.isVerb(next.lower) && !lexicon.isNoun(after?.lower ?? ''));
+    const isQuality = !/^(?:one|very|new|just)$/.test(next.lower) && lexicon.isAdjective(next.lower);
+    const isDeed = lexicon.isVerb(next.lower) || objects.test(after?.lower ?? '');
+    // "He was kind to many people", "from early to late", "it was to dry in the sun", "he was to free them".
+    const isHow = isMuch || (isQuality && !isDeed && !lexicon.isNoun(after?.lower ?? ''));
     const isAfterDeed = isMuch && next.lower !== 'many' && /^(?:to$|for$|\W|$)/.test(after?.lower ?? '');
     if (isAfterDeed || (isHow && howSomethingIs.test(before))) yield { from, to, replacements: ['too'] };
   }
@@ -66,11 +68,11 @@ function* findToo({ tokens }: Passage, { lexicon }: Facts): Iterable<Hit> {
     if (lower !== 'too' || gap === 'line' || before?.kind !== 'word' || next?.kind !== 'word') continue;
     if (howSomethingIs.test(before.lower) || subjects.test(before.lower) || lexicon.isPlural(before.lower))
       continue;
-    const isThing = /^(?:the|a|his|her|their|him|them|us)$/.test(next.lower);
     const isVerb = lexicon.isPlainVerb(next.lower) && !lexicon.isAdjective(next.lower);
     // A word that is both a verb and an adjective more often is an adjective here: "too upset", "too well".
     const acts = isVerb && readClasses(['it', 'was', 'very', next.text]).endsWith('v');
-    if (next.text === next.lower && (isThing || acts)) yield { from, to, replacements: ['to'] };
+    if (next.text === next.lower && (objects.test(next.lower) || acts))
+      yield { from, to, replacements: ['to'] };
   }
 }
 
