@@ -181,6 +181,7 @@ export function isModelUsable(
   return toAvailabilityMap(availability)[modelOptionKey({ connectionId, modelId })] ?? false;
 }
 
+/** The model for requests when none was chosen: the default one of the first connection that has any. */
 export function firstUsableModel({
   connections,
   availability,
@@ -190,13 +191,12 @@ export function firstUsableModel({
 }): ModelConfig | null {
   const availabilityMap = toAvailabilityMap(availability);
   for (const connection of connections.filter(({ enabled }) => enabled)) {
-    const choiceOf = (modelId: string) => ({ connectionId: connection.id, modelId });
-    const defaultId = defaultModelOf(connection);
-    if (defaultId) return choiceOf(defaultId);
-    const model = connection.modelsCache?.chat.find(
-      ({ id }) => availabilityMap[modelOptionKey(choiceOf(id))],
-    );
-    if (model) return choiceOf(model.id);
+    const prefix = modelOptionKey({ connectionId: connection.id, modelId: '' });
+    const enabledModels = Object.keys(availabilityMap)
+      .filter((key) => availabilityMap[key] && key.startsWith(prefix))
+      .map((key) => key.slice(prefix.length));
+    const modelId = defaultModelOf(connection, enabledModels);
+    if (modelId) return { connectionId: connection.id, modelId };
   }
   return null;
 }
@@ -258,16 +258,10 @@ export function modelsOfPrompt(
 /** The model for requests when neither the writer nor the prompt chooses one. */
 export function defaultModelOption(
   connections: ProviderConnection[],
-  availabilityMap: ByModel<boolean>,
+  availability: ByModel<boolean>,
   options: ModelOption[],
 ): ModelOption | null {
-  for (const connection of connections.filter((one) => one.enabled && !missingSettingOf(one))) {
-    const prefix = modelOptionKey({ connectionId: connection.id, modelId: '' });
-    const switchedOn = Object.keys(availabilityMap)
-      .filter((key) => availabilityMap[key] && key.startsWith(prefix))
-      .map((key) => key.slice(prefix.length));
-    const modelId = defaultModelOf(connection, switchedOn);
-    if (modelId) return findOrBuildOption({ connectionId: connection.id, modelId }, options, connections);
-  }
-  return null;
+  const complete = connections.filter((connection) => !missingSettingOf(connection));
+  const model = firstUsableModel({ connections: complete, availability });
+  return model && findOrBuildOption(model, options, connections);
 }
