@@ -8,7 +8,7 @@ import Database from 'better-sqlite3';
  * crash. A second start writes a knock file: a running program deletes it and shows its window, one that is about to
  * end ignores it, and the second start takes the lock over.
  */
-export interface DataFolderLock {
+interface DataFolderLock {
   /**
    * Calls `answer` at every second start, until the returned function is called. When it returns false, the second
    * start keeps asking.

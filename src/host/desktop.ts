@@ -22,7 +22,7 @@ const START_TIMEOUT_MS = 60_000;
 /** The time that the browser may take to end after its last window has closed. */
 const END_TIMEOUT_MS = 2000;
 
-export interface DesktopOptions {
+interface DesktopOptions {
   browser: StartedBrowser;
   /** The folder of the built pages. */
   pageFolder: string;

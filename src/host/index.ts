@@ -2,8 +2,8 @@
 
 export { unlockProfile } from './browser-profile';
 export { type StartedBrowser, startBrowser } from './browser-start';
-export { type DataFolderLock, lockDataFolder } from './data-folder-lock';
-export { Desktop, type DesktopOptions } from './desktop';
+export { lockDataFolder } from './data-folder-lock';
+export { Desktop } from './desktop';
 export { applicationDataFolder, applicationLogsFolder, programFolder, programVersion } from './directories';
 export { findBrowser, howToInstallBrowser } from './find-browser';
 export type { Layer, Point } from './layer';

@@ -3,5 +3,5 @@
  * imported by themselves, so that the start of the program does not load the rules.
  */
 export { irregularVerbs } from './spelling/irregular-verbs';
-export { type AnnotatedInput, createAnnotatedInputFromMarkdown } from './text/markdown';
-export { type CheckOptions, createTool, type EngineMatch, type Tool, type ToolSettings } from './tool';
+export { createAnnotatedInputFromMarkdown } from './text/markdown';
+export { type CheckOptions, createTool, type EngineMatch, type Tool } from './tool';

@@ -37,10 +37,7 @@ import type { TextCheckRunInput, TextCheckRunOutput } from './runner';
 const log = logger.child('SPELLCHECK_SERVICE');
 
 /** Runs a check. Urgent ones run before all others. */
-export type TextCheckRun = (
-  input: TextCheckRunInput,
-  options?: { urgent?: boolean },
-) => Promise<TextCheckRunOutput>;
+type TextCheckRun = (input: TextCheckRunInput, options?: { urgent?: boolean }) => Promise<TextCheckRunOutput>;
 
 interface SpellcheckCollaborators {
   runTextCheck: TextCheckRun;

@@ -3,7 +3,7 @@ import { markdownTextToDoc } from './markdown-reader';
 import { linesToInline, normalizeLineBreaks, plainTextToDoc } from './plain-text';
 
 /** Whether text becomes blocks of its own or goes inside a paragraph. */
-export type InsertionKind = 'block' | 'inline';
+type InsertionKind = 'block' | 'inline';
 
 /**
  * Converts a model's text to content that has a mark everywhere. An empty answer becomes one marked space, because a

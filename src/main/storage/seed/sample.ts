@@ -31,7 +31,7 @@ import { DEFAULT_PROSE_PROMPT_ID, SAMPLE_SEED_DATA } from './sample-data';
 const log = logger.child('SEED');
 
 /** Functions of other services that the seed needs. The storage may not import them. */
-export interface SampleSeedServices {
+interface SampleSeedServices {
   seedPromptLibrary(db: Database): void | Promise<void>;
   createNovelRevision(input: NovelRevisionCreateInput): unknown;
 }
