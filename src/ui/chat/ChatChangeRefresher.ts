@@ -22,6 +22,7 @@ export function ChatChangeRefresher() {
         if (!getChatStreamState(id).isStreaming)
           readAgain(client, { queryKey: chatQueries.branchContent(id) });
       }),
+      // The program sends this only at the end.
       chat.onAutoTitleStatusChanged(({ conversationId }) => endTitling(conversationId)),
       chat.onSessionSelectionUpdated(({ selection }) =>
         client.setQueryData(chatQueries.selection, selection),

@@ -43,9 +43,10 @@ export function useChatActions(show: (chat: Pick<ListedChat, 'id' | 'novelId'>) 
     /** The copy is listed at once, and shown at the same scroll position when the program has copied the messages. */
     async clone(chat: ListedChat) {
       const { id: conversationId, title, characterName } = chat;
+      // A chat with a character always has the character's name.
       const copyTitle = characterName ? title : translate('system.copyOf', { title: shownChatTitle(chat) });
       const copy = { ...chat, ...newRow(), title: copyTitle };
-      // Lists of other novels do not contain the chat, and get no copy.
+      // Lists of other novels do not contain the chat, and get no copy. Others may contain it already.
       const withCopy = (chats: ListedChat[]) =>
         chats.some(({ id }) => id === conversationId)
           ? [copy, ...without<ListedChat>(copy.id)(chats)]

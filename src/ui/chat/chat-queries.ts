@@ -43,7 +43,7 @@ export interface BranchContent {
   toolInvocations: ChatToolInvocation[];
   /** Whether a model is writing a reply. */
   isGenerating: boolean;
-  /** The time of the request, by `performance.now()`. */
+  /** The time of the request, by `performance.now()`. A reply that ended later may be missing. */
   requestedAt: number;
 }
 
@@ -119,7 +119,7 @@ export function useShownBranch(conversation: ChatConversation | null) {
       attempt(async () => {
         if (!conversation) return;
         const { id: conversationId } = conversation;
-        // The cached branch may be older than its alternatives. Then it would not offer the way back.
+        // The branch may have been cached before the current one began. Then it would offer no way back.
         client.removeQueries({
           queryKey: chatQueries.branchContent(conversationId, branchId),
           type: 'inactive',

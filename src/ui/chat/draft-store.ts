@@ -19,7 +19,7 @@ export function createDraftStore<Draft extends object>(
     read(key) {
       const stored = tryStorage(() => localStorage.getItem(key));
       const last = cache.get(key);
-      // A text that did not fit into a full storage is only known here.
+      // The stored text has not changed since. The cached one may be newer, if the storage was full.
       if (last?.stored === stored) return last.draft as Draft | null;
       const draft = parse(tryStorage(() => JSON.parse(stored ?? 'null')));
       cache.set(key, { stored, draft });

@@ -31,14 +31,15 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
 
   const choose = (choice: Partial<ChatSessionSelection>, ofChat?: ChatConversationPatch) =>
     attempt(async () => {
-      const current = {
-        promptId: prompts.sessionPromptId,
+      const forNewChats = {
+        promptId: prompts.newChatPromptId,
         modelConfig: selection.modelConfig ?? model.firstUsable,
       };
-      await select({ ...selection, ...current, ...choice });
+      await select({ ...selection, ...forNewChats, ...choice });
       if (conversation && ofChat)
         await bridge.chat.updateConversation({ conversationId: conversation.id, data: ofChat });
     });
+  /** The key is null for the provider's default. */
   const chooseModel = (key: string | null) => {
     const option = models.modelOptions.find((offered) => offered.key === key);
     if (key && !option) notify('chat.thread.modelGone', { type: 'warning' });

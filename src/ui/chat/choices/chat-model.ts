@@ -4,6 +4,7 @@ import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 import {
   connectionLabel,
+  findModelOption,
   firstConnectionOption,
   firstUsableModel,
   isModelUsable,
@@ -35,9 +36,7 @@ export function chooseChatModel(
   const promptDefaultOption = promptModelOptions[0] ?? null;
 
   const firstConnection = connections[0] ?? null;
-  const providerDefaultModelId = firstConnection && defaultModelOf(firstConnection);
-  const preferredOption = modelOptions.find(({ key }) => key === selectedModelKey);
-  const preferredName = preferredOption?.modelName ?? preferredModel?.modelId;
+  const preferredName = findModelOption(modelOptions, preferredModel)?.modelName ?? preferredModel?.modelId;
   const connectionId = (preferredModel ?? promptDefaultOption)?.connectionId;
   const activeConnection = connections.find(({ id }) => id === connectionId) ?? firstConnection;
   const resolved = resolveModelOption({
@@ -46,28 +45,24 @@ export function chooseChatModel(
     modelOptions,
     activeConnection,
   });
-  const providerDefaultLabel =
-    firstConnection &&
-    (modelOptions.find(
-      ({ connectionId, modelId }) =>
-        connectionId === firstConnection.id && modelId === providerDefaultModelId,
-    )?.modelName ??
-      providerDefaultModelId ??
-      firstConnectionOption(modelOptions, firstConnection)?.modelName);
+  const defaultId = firstConnection && defaultModelOf(firstConnection);
+  const providerDefaultLabel = defaultId
+    ? (findModelOption(modelOptions, { connectionId: firstConnection.id, modelId: defaultId })?.modelName ??
+      defaultId)
+    : firstConnectionOption(modelOptions, firstConnection)?.modelName;
   const { modelOption: option } = resolved;
   return {
     ...resolved,
     firstUsable,
-    preferredModel,
     reasoningControl: option && (option.reasoningControl ?? resolveReasoningOptions(option)),
-    /** The properties of the model selector. */
+    /** The properties of the model selector. Without a name it shows the provider's default. */
     shown: {
       selectedModelKey,
       promptModelOptions,
-      selectedModelLabel: preferredName ?? providerDefaultLabel ?? undefined,
-      modelSourceLabel: preferredName ?? promptDefaultOption?.modelName ?? providerDefaultLabel ?? undefined,
+      selectedModelLabel: preferredName,
+      modelSourceLabel: preferredName ?? promptDefaultOption?.modelName,
       promptDefaultLabel: promptDefaultOption?.modelName,
-      providerDefaultLabel: providerDefaultLabel ?? undefined,
+      providerDefaultLabel,
       moderatedProviderLabel: activeConnection?.moderated ? connectionLabel(activeConnection) : null,
     },
   };

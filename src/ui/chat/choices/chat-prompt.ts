@@ -33,7 +33,7 @@ export function useChatPrompt(
   const ownPrompt = prompts.find(({ id }) => id === ownId);
 
   // A prompt that is not in the list was deleted, or its type was changed. Only for a deleted one, the writer has to
-  // choose another; otherwise the chat uses the usual prompt.
+  // choose another; otherwise the chat uses the usual prompt. A character's chat always does, as it offers no choice.
   const { data: unlistedPrompt } = useQuery({
     queryKey: ['prompts', 'getOne', ownId],
     queryFn: async () => (await bridge.prompts.getOne(ownId!)).data,
@@ -50,7 +50,6 @@ export function useChatPrompt(
     prompt: isMissing ? null : (ownPrompt ?? usualPrompt ?? null),
     /** Whether the chat's prompt was deleted, so that the writer must choose another one. */
     isMissing,
-    /** The prompt for new chats. */
-    sessionPromptId: promptForNewChats?.id ?? null,
+    newChatPromptId: promptForNewChats?.id ?? null,
   };
 }

@@ -40,13 +40,9 @@ export function useDraftHandover({ conversationId, novelId }: DraftOwner, isCove
   useLayoutEffect(() => {
     const owner = { conversationId, novelId };
     const detached = client.getQueryData<string[]>(chatQueries.detached);
+    const isInOwnWindow = detached?.some((id) => id === lastOwner?.conversationId);
     // A chat that was moved to its own window keeps its draft.
-    if (
-      lastOwner &&
-      !detached?.includes(lastOwner.conversationId ?? '') &&
-      draftKey(lastOwner) !== draftKey(owner)
-    )
-      moveDraftToNovel(lastOwner);
+    if (lastOwner && draftKey(lastOwner) !== draftKey(owner) && !isInOwnWindow) moveDraftToNovel(lastOwner);
     lastOwner = owner;
     if (!isCovered) adoptDraft(owner);
   }, [client, conversationId, novelId, isCovered]);

@@ -20,7 +20,7 @@ interface ChatMessageRowProps {
   /** The name of the character in a character chat. */
   assistantLabel: string | null;
   /** Whether the message is the reply that is being written. Its content comes from the stream then. */
-  isReply: boolean;
+  isBeingWritten: boolean;
   isEditing: boolean;
   /** Whether the message follows the one that is being edited. */
   isAffectedDownstream: boolean;
@@ -37,7 +37,7 @@ interface ChatMessageRowProps {
 
 /** A message with its buttons. It renders again only when its own data changes. */
 export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
-  const { message, isReply, isEditing, isLast, canRegenerate } = props;
+  const { message, isBeingWritten, isEditing, isLast, canRegenerate } = props;
   const translate = useTexts();
   const [isNear, setNear] = useState(false);
   const isUser = message.role === 'user';
@@ -73,7 +73,9 @@ export const ChatMessageRow = memo((props: ChatMessageRowProps) => {
       )}
       <Content {...props} />
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', minHeight: 32 }}>
-        {(isNear || isLast) && !isEditing && <MessageActions {...{ message, isReply, canRegenerate }} />}
+        {(isNear || isLast) && !isEditing && (
+          <MessageActions {...{ message, isBeingWritten, canRegenerate }} />
+        )}
         {props.branchSlots.map((slot) => (
           <BranchNavigator key={slot.slotId} slot={slot} />
         ))}
@@ -93,9 +95,9 @@ function isSameRow(before: ChatMessageRowProps, after: ChatMessageRowProps): boo
 }
 
 function Content(props: ChatMessageRowProps) {
-  const { message, isReply, toolInvocations } = props;
+  const { message, isBeingWritten, toolInvocations } = props;
   const translate = useTexts();
-  const chat = isReply ? message.conversationId : null;
+  const chat = isBeingWritten ? message.conversationId : null;
   const streamedContent = useChatStream(chat, ({ streamingContent }) => streamingContent);
   const streamedReasoning = useChatStream(chat, ({ reasoning }) => reasoning);
   const calls = useChatStream(chat, (stream) => stream.toolInvocations);

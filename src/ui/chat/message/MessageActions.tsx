@@ -14,19 +14,18 @@ import { useCopyMessage } from './use-copy-message';
 
 interface MessageActionsProps {
   message: ChatMessage;
-  /** Whether the message is still being written. */
-  isReply: boolean;
+  isBeingWritten: boolean;
   canRegenerate: boolean;
 }
 
-export function MessageActions({ message, isReply, canRegenerate }: MessageActionsProps) {
+export function MessageActions({ message, isBeingWritten, canRegenerate }: MessageActionsProps) {
   const translate = useTexts();
   const { copyRich, copyMarkdown } = useCopyMessage(message);
   const { onEdit, onDelete, onRegenerate, isBusy, requiresPromptSelection } =
     useContext(ThreadActionsContext)!;
   const isAssistant = message.role === 'assistant';
   const disabledReason = requiresPromptSelection && translate('chat.thread.promptMissingDescription');
-  const asking = { tooltip: disabledReason || undefined, disabled: isBusy || requiresPromptSelection };
+  const requestButton = { tooltip: disabledReason || undefined, disabled: isBusy || requiresPromptSelection };
   return (
     <>
       {isAssistant && (
@@ -34,27 +33,27 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
           icon={InfoOutlined}
           label={translate('chat.message.generationInfo.button')}
           tooltip={<ChatGenerationInfoTooltip info={message.metadataJson?.generationInfo} />}
-          disabled={isReply}
+          disabled={isBeingWritten}
         />
       )}
-      {(isReply || message.content.trim()) && (
+      {(isBeingWritten || message.content.trim()) && (
         <>
           <Action
             icon={ContentCopy}
             label={translate('chat.message.copyRich')}
-            disabled={isReply}
+            disabled={isBeingWritten}
             onClick={copyRich}
           />
           <Action
             icon={Subject}
             label={translate('chat.message.copyMarkdown')}
-            disabled={isReply}
+            disabled={isBeingWritten}
             onClick={copyMarkdown}
           />
         </>
       )}
       <Action
-        {...asking}
+        {...requestButton}
         icon={Edit}
         label={translate(`chat.message.${isAssistant ? 'editAssistant' : 'editUser'}`)}
         onClick={() => onEdit(message)}
@@ -67,7 +66,7 @@ export function MessageActions({ message, isReply, canRegenerate }: MessageActio
       />
       {canRegenerate && (
         <Action
-          {...asking}
+          {...requestButton}
           icon={Refresh}
           label={translate('chat.message.regenerate')}
           onClick={() => onRegenerate(message)}

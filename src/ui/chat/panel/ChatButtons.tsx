@@ -24,6 +24,7 @@ export function ChatButtons({ chat, renameButton, isRenaming, onOpenWindow, ...o
   const translate = useTexts();
   const { openSearch } = useChatSearcher();
   const isTitling = useIsTitling(chat?.id ?? null);
+  // A chat with a character always has the character's name.
   const canRename = renameButton && !isRenaming && !isTitling && chat?.kind !== 'character';
   const disabled = !chat || isRenaming;
   return (

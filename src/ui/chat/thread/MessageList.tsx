@@ -49,7 +49,7 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
             key={from + index}
             message={message}
             assistantLabel={characterName}
-            isReply={message.id === replyId}
+            isBeingWritten={message.id === replyId}
             isLast={message.id === lastId}
             isEditing={from + index === editedIndex}
             isFirstAffected={from + index === editedIndex + 1}
