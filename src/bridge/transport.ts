@@ -16,7 +16,7 @@ const page = globalThis as unknown as Record<string, unknown>;
 const sendToHost = page[connection.binding] as (message: string) => void;
 delete page[connection.binding];
 
-/** Whether the program opened this page. Other frames and documents get no bridge. */
+/** Whether the program opened this page, as a window or as a layer over one. Other documents get no bridge. */
 export const isOwnPage =
   location.protocol === 'https:' &&
   (window.top === window || new URLSearchParams(location.search).has('layer'));
@@ -71,6 +71,7 @@ inbox.addEventListener('change', () => {
   const content = file.text().catch(() => undefined);
   enqueue(async () => {
     const message = await content;
+    // The host deletes the file now, and sends an unreadable message again without one.
     send(message === undefined ? 'host:unreadable' : 'host:unpacked', file.name);
     if (message !== undefined) handle(JSON.parse(message));
   });

@@ -68,7 +68,7 @@ function isBrowserOf(processId: number, folder: string, platform: NodeJS.Platfor
   const argument = `--user-data-dir=${folder}`;
   if (platform === 'darwin') {
     const { stdout } = spawnSync('ps', ['-ww', '-o', 'args=', '-p', String(processId)], { encoding: 'utf8' });
-    return stdout.replace('\n', ' ').includes(`${argument} `);
+    return [' ', '\n'].some((end) => stdout.includes(argument + end));
   }
   try {
     return readFileSync(`/proc/${processId}/cmdline`, 'utf8').includes(`${argument}\0`);

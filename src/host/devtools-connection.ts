@@ -26,7 +26,7 @@ export class DevToolsConnection {
   private readonly sessions = new Map<string | undefined, Session>();
   private readonly commands = new Map<number, Command>();
   private readonly messages = new Signal<BrowserMessage>();
-  /** Every message of the browser, for tools that speak its protocol themselves. They send theirs with `write` and high ids. */
+  /** Every message of the browser, for tools that `write` commands of their own, with ids far above `lastId`. */
   readonly onMessage = this.messages.subscribe;
   private lastId = 0;
   /** The session with the browser itself. */

@@ -9,6 +9,7 @@ const MAIN = join('dist', 'main', 'main.js');
  * The files with which the program starts. They exist at every moment of an installation, and are replaced in one step.
  */
 const ENTRY_FILES = [MAIN, join('scripts', 'start.js')];
+/** `package.json` is never missing either, because `npm start` reads it. */
 const REPLACED_LAST = ['package.json', ...ENTRY_FILES];
 
 /** The time stamp of the last build. Sources that are newer are built again at the next start. */

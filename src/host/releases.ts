@@ -27,7 +27,7 @@ export function compareVersions(a: string, b: string): 1 | 0 | -1 {
   return 0;
 }
 
-/** Reads the content of the update feed, which is either one release or a list of releases. */
+/** Reads the update feed: one release, whose version may be its name, or a list of releases. */
 export function parseReleaseInfo(content: unknown, runningVersion: string): ReleaseInfo | null {
   if (!isJsonObject(content)) return null;
   if ('url' in content) {
