@@ -96,13 +96,13 @@ function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, menu }: Entri
           .filter((entry) => typeOf(entry) === type)
           .map(({ id, name }) => {
             const Icon = loreEntryTypeIcon(type);
-            const entry = name || translate('novels.loreMenu.untitledEntry');
+            const label = name || translate('novels.loreMenu.untitledEntry');
             const isLinked = assignedEntryIds.has(id);
             return (
               <MenuItem
                 key={id}
                 selected={isLinked}
-                aria-label={translate('novels.loreMenu.toggleEntryAria_action_command', { entry })}
+                aria-label={translate('novels.loreMenu.toggleEntryAria_action_command', { entry: label })}
                 aria-checked={isLinked}
                 role="menuitemcheckbox"
                 onClick={() => (isLinked ? onRemove : onAdd)(id)}
@@ -110,7 +110,7 @@ function EntriesMenu({ assignedEntryIds, onAdd, onRemove, novelId, menu }: Entri
                 <ListItemIcon>
                   <Icon fontSize="small" />
                 </ListItemIcon>
-                {entry}
+                {label}
                 {isLinked && <Check fontSize="small" sx={{ ml: 'auto', pl: 1 }} />}
               </MenuItem>
             );

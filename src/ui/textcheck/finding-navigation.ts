@@ -6,6 +6,7 @@ import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
 import {
   compareWritingCheckItems,
+  type ItemPosition,
   isSameItem,
   itemAt,
   type WritingCheckItem,
@@ -31,13 +32,10 @@ const byPlace = ({ editor: { view: one } }: TextChecker, { editor: { view: other
   one.dom.compareDocumentPosition(other.dom) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
 
 /** The next or previous finding. After the last text it continues with the first one. */
-function findNext(
-  start: TextChecker,
-  position: Pick<WritingCheckItem, 'from' | 'to' | 'type'>,
-  step: Step,
-): Place | undefined {
+function findNext(start: TextChecker, position: ItemPosition, step: Step): Place | undefined {
   const texts = textsToStepThrough(start);
   const first = texts.indexOf(start);
+  // The last round comes back to the first text, for the findings on the other side of the position.
   for (let distance = 0; distance <= texts.length; distance += 1) {
     const checker = texts.at((first + distance * step) % texts.length)!;
     const items = writingCheckItems(checker.editor.state);
@@ -70,7 +68,7 @@ function goToFindingAtCaret(checker: TextChecker, step: Step) {
   const { state } = checker.editor;
   const { from, to } = state.selection;
   const here = itemAt(state, from, to);
-  const next = here ? { checker, item: here } : findNext(checker, { from, to: from, type: 'spelling' }, step);
+  const next = here ? { checker, item: here } : findNext(checker, { from, to: from }, step);
   if (next) openFinding(next);
 }
 

@@ -48,9 +48,9 @@ export const itemAt = (state: EditorState, from: number, to: number): WritingChe
     .filter((item) => item.from <= from && item.to >= to)
     .toSorted((one, other) => one.to - one.from - (other.to - other.from))[0];
 
-type Place = Pick<WritingCheckItem, 'from' | 'to' | 'type'>;
+export type ItemPosition = DocumentRange & { type?: WritingCheckItem['type'] };
 
-export const compareWritingCheckItems = (one: Place, other: Place) =>
+export const compareWritingCheckItems = (one: ItemPosition, other: ItemPosition) =>
   one.from - other.from ||
   one.to - other.to ||
   Number(other.type === 'spelling') - Number(one.type === 'spelling');

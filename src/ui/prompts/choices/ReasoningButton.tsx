@@ -18,7 +18,7 @@ export function ReasoningButton(props: ReasoningButtonProps) {
   const { reasoningControl, reasoningEffort, onReasoningEffortChange, disabled } = props;
   const translate = useTexts();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  // Another chat may be opened while the options are shown. Its own are still loading then.
+  // Another chat may be opened while the options are shown. Its own options are still loading then.
   if (disabled && anchor) setAnchor(null);
   const effort = chooseReasoningEffort(reasoningControl, reasoningEffort);
   const title = [

@@ -12,7 +12,7 @@ const ESTIMATE_DELAY_MS = 500;
 interface KnownEstimate {
   /** A digest of everything that the estimate depends on. */
   key: string;
-  /** Null when there is no model to ask. */
+  /** Null when there is no model to ask, or when the estimate has failed. */
   estimate: TokenEstimate | null;
 }
 
@@ -65,10 +65,10 @@ export function useContextEstimate(beat: Beat, text: string, isOnScreen: boolean
   const [isEstimating, setEstimating] = useState(false);
   const { summary, subtitle, pov, manuallyAddedLoreEntryIds } = scene ?? {};
   const story = [textDate, summary, subtitle, pov, manuallyAddedLoreEntryIds];
-  const { enabledConnections, isKnown } = model;
+  const { enabledConnections, isKnown: areModelsKnown } = model;
   const models = useMemo(() => connectionsFingerprint(enabledConnections), [enabledConnections]);
   const about = [text, request, story, models];
-  const key = text && request && isKnown ? digest(JSON.stringify(about)) : null;
+  const key = text && request && areModelsKnown ? digest(JSON.stringify(about)) : null;
   const latest = useRef(request);
   latest.current = request;
   useEffect(() => {

@@ -147,8 +147,10 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!pass) return;
     const { segmentIndex, segmentCount } = pass;
     const { doc } = editor!.state;
-    // The writer may have deleted a beat between two parts meanwhile, or the whole part.
-    const remaining = rewriteSceneSegments(doc, decided?.to).slice(decided ? 0 : segmentIndex);
+    // The parts are read again, because the writer may have deleted a beat between two of them, or this whole part.
+    const remaining = decided
+      ? rewriteSceneSegments(doc, decided.to)
+      : rewriteSceneSegments(doc).slice(segmentIndex);
     const next = {
       ...pass,
       passage: remaining[0]!,
@@ -156,8 +158,9 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       segmentCount: segmentIndex + 1 + remaining.length,
     };
     // Text that was added behind the last part is not rewritten.
-    if (segmentIndex === segmentCount - 1 || !remaining.length || !canBegin(next)) end();
-    else begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
+    const hasNext = segmentIndex < segmentCount - 1 && remaining.length > 0;
+    if (hasNext && canBegin(next)) begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
+    else end();
   };
 
   // The accepted parts are recorded when the writer leaves before the last one. They can then undo these parts and keep
