@@ -15,7 +15,8 @@ import { setForeignLogAside } from '../storage/log-number';
 const SQLITE_HEADER = 'SQLite format 3\0';
 
 /** The path of a marker file that exists once the database contains data. */
-export const filledMarkerPath = (dataFolder: string) => join(dataFolder, 'owner', 'filled');
+const filledMarkerPath = (dataFolder: string) => join(dataFolder, 'owner', 'filled');
+export const writeFilledMarker = (dataFolder: string) => writeFileSync(filledMarkerPath(dataFolder), '');
 
 /**
  * Throws if the database file was emptied or is another kind of file. An interrupted first start may leave it empty.

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { Desktop, programFolder, programVersion, type StartedBrowser, Updater } from '#host';
@@ -7,7 +7,7 @@ import { resolveReleaseKey, resolveUpdateFeed, shouldShowWindows } from '../stor
 import { flushLog, logger } from '../storage/logging';
 import { type CleanupTask, runCleanup } from './cleanup';
 import { servePageCrashes } from './crash-reports';
-import { filledMarkerPath, writeClosedMarker } from './database-file';
+import { writeClosedMarker, writeFilledMarker } from './database-file';
 import { serveFloaterOverlay } from './floaters/channels';
 import { FloaterOverlay } from './floaters/overlay';
 import { installProcessErrorHandlers } from './process-errors';
@@ -43,7 +43,6 @@ export class Program {
   private readonly hasEnded = new Signal();
   private readonly updater: Updater;
   private readonly startedAt = Date.now();
-  private windowOpening: Promise<void> | undefined;
   private isStarted = false;
   private installsUpdate = false;
   private closeDatabase: CleanupTask = () => {};
@@ -114,7 +113,7 @@ export class Program {
       );
     const { db } = await databaseOpening;
     await nextTurn();
-    writeFileSync(filledMarkerPath(this.dataFolder), '');
+    writeFilledMarker(this.dataFolder);
     if (this.isQuitting) return;
     const unsentRequests = new UnsentRequests(this.router);
     this.cleanupTasks.push(unsentRequests.saveAll);
@@ -143,14 +142,8 @@ export class Program {
     await windowOpening;
   }
 
-  openMainWindowOnce(): Promise<void> {
-    this.windowOpening ??= this.openMainWindow().finally(() => {
-      this.windowOpening = undefined;
-    });
-    return this.windowOpening;
-  }
-
-  private async openMainWindow() {
+  /** Opens the main window, unless it is open or opening. */
+  async openMainWindowOnce() {
     if (this.isScripted && !this.windows.main) await wait(SCRIPTED_WINDOW_DELAY);
     await this.windows.createMainWindow();
   }

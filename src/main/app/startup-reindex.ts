@@ -1,5 +1,6 @@
 import * as channels from '#shared/channels/index';
 import type { SearchIndexProgress, SearchIndexStatus } from '#shared/records/search';
+import { Signal } from '#shared/signal';
 import type { NovelSearchIndexService } from '../story/search/novel-index';
 import type { Broadcast } from './broadcast';
 import type { Router } from './router';
@@ -23,6 +24,7 @@ export class StartupReindex {
     error: null,
     updatedAt: new Date().toISOString(),
   };
+  private readonly completed = new Signal();
   private rebuild: Promise<void> | undefined;
   private isWaiting = false;
 
@@ -45,19 +47,16 @@ export class StartupReindex {
     if (!this.index.isStartupRebuildRequired()) return;
     await openWindow();
     this.isWaiting = true;
-    await new Promise<void>((release) => {
-      this.release = release;
-      // The page sees a failure in the status.
-      this.runRebuild().catch(() => {});
-    });
+    const completion = new Promise<void>((resolve) => this.completed.subscribe(resolve));
+    // The page sees a failure in the status.
+    this.runRebuild().catch(() => {});
+    await completion;
     this.isWaiting = false;
   }
 
   markReady(): void {
     this.updateStatus({ phase: 'ready', error: null });
   }
-
-  private release = () => {};
 
   /** Starts a rebuild, or returns the running one. */
   private runRebuild(): Promise<void> {
@@ -78,7 +77,7 @@ export class StartupReindex {
       this.updateStatus({ phase: 'failed', error: message || 'Search index rebuild failed.' });
       throw error;
     }
-    this.release();
+    this.completed.emit();
   }
 
   private updateStatus(change: Partial<SearchIndexStatus>): void {

@@ -22,7 +22,7 @@ export function parseAutoTitle(answer: string): string | null {
     .replace(/```[a-z]*\n?/gi, '')
     .replaceAll('```', '')
     .trim();
-  for (const { read, message } of text ? parsers : []) {
+  for (const { read, message } of parsers) {
     const title = read(text);
     if (title && message) log.info(message, { title });
     if (title) return title;

@@ -174,11 +174,11 @@ export class LanguageAssetService {
     }
   }
 
-  /** The manifest of the installed data, or else the one of the feed. Null if the feed cannot be reached. */
+  /** The manifest of the installed data, or the one of the feed if that is missing or incomplete. */
   private async loadAnyManifest(language: LanguageAssetLanguage) {
     const local = await readLocalManifest(language);
     if (local?.assets.length === getLanguageAssetDefinitions(language).length) return local;
-    return this.collaborators.feed.loadManifest(language).catch(() => null);
+    return this.collaborators.feed.loadManifest(language).catch(() => local);
   }
 
   private setStatus(patch: Partial<LanguageAssetInstallStatus>) {

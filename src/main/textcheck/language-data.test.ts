@@ -8,6 +8,7 @@ import { LanguageAssetService } from './language-assets';
 import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';
 import { LanguageAssetError } from './language-errors';
 import { LanguageFeed } from './language-feed';
+import { readLocalManifest } from './language-manifest';
 import { buildNgramStatus } from './ngram-status';
 
 describe('installed data', () => {
@@ -27,7 +28,7 @@ describe('installed data', () => {
   };
 
   it('is installed when the engine accepts it', async () => {
-    const info = await buildLanguageAssetInfo('uk');
+    const info = await buildLanguageAssetInfo('uk', await readLocalManifest('uk'));
     expect(info).toMatchObject({
       state: 'installed',
       message: null,
@@ -53,7 +54,7 @@ describe('installed data', () => {
     [['manifest.json'], 'invalid', 'The Ukrainian language data is missing its local manifest.', null],
   ])('without %j it is %s', async (files, state, message, validationError) => {
     remove(...files);
-    const info = await buildLanguageAssetInfo('uk');
+    const info = await buildLanguageAssetInfo('uk', await readLocalManifest('uk'));
     expect(info).toMatchObject({ state, message, canRemove: state !== 'not_installed' });
     expect(info.files[0]!.validationError).toBe(validationError);
   });
@@ -61,7 +62,7 @@ describe('installed data', () => {
   it('is invalid when the engine refuses it', async () => {
     writeFileSync(join(root, 'uk', 'uk.dic'), 'no dictionary');
     const message = 'The Ukrainian dictionary is damaged.';
-    const info = await buildLanguageAssetInfo('uk');
+    const info = await buildLanguageAssetInfo('uk', await readLocalManifest('uk'));
     expect(info).toMatchObject({ state: 'invalid', message, files: [{ validationError: message }, {}] });
   });
 

@@ -8,7 +8,7 @@ import type {
   LanguageAssetLanguage,
 } from '#shared/records/textcheck';
 import { LanguageAssetError } from './language-errors';
-import { type LanguageAssetManifest, readLocalManifest, totalSizes } from './language-manifest';
+import { type LanguageAssetManifest, totalSizes } from './language-manifest';
 import {
   fileSize,
   getEnglishNgramAssetInfo,
@@ -75,7 +75,7 @@ export async function validateInstalledAssets(
 /** The installed files of a language, and whether the engine accepts them. */
 export async function buildLanguageAssetInfo(
   language: LanguageAssetLanguage,
-  manifest?: LanguageAssetManifest | null,
+  manifest: LanguageAssetManifest | null,
 ): Promise<LanguageAssetInfo> {
   if (language === 'en') return withExpectedSizes(getEnglishNgramAssetInfo(), manifest);
   const assetRootPath = resolveAssetRoot();
@@ -93,13 +93,12 @@ export async function buildLanguageAssetInfo(
       validationError: fileValidationErrors[asset.installFileName] ?? (installed ? null : MISSING),
     };
   });
-  const info = toAssetInfo(language, languageDirectoryPath, files, available, message);
-  return withExpectedSizes(info, manifest ?? (await readLocalManifest(language)));
+  return withExpectedSizes(toAssetInfo(language, languageDirectoryPath, files, available, message), manifest);
 }
 
 function withExpectedSizes(
   info: LanguageAssetInfo,
-  manifest?: LanguageAssetManifest | null,
+  manifest: LanguageAssetManifest | null,
 ): LanguageAssetInfo {
   if (!manifest) return info;
   const { download, installed } = totalSizes(manifest);

@@ -64,10 +64,8 @@ function readQuote(lines: string[], start: number, depth: number): Reading {
  * one of them.
  */
 function parseHeading(line: string): DocumentNode | undefined {
-  const [, marker, rest] = /^\s{0,3}(#{1,3})(\s.*)$/s.exec(line) ?? [];
-  if (!marker || !rest?.slice(2).trim()) return undefined;
-  const first = rest.search(/\S/);
-  const text = rest.slice(rest.slice(first + 1).trim() ? first : first - 1);
+  const [, marker, text] = /^\s{0,3}(#{1,3})(?=\s*\S)\s+(.\s*\S.*)$/s.exec(line) ?? [];
+  if (!marker || !text) return undefined;
   return { type: 'heading', attrs: { level: marker.length }, content: parseInlineMarkdown(text) };
 }
 

@@ -10,6 +10,7 @@ import { hitTestFloaters, NO_HOVER, readHitTargets, toHeight } from './hit-test'
  */
 export class OverlayMouse {
   private pointer = { x: -1, y: -1 };
+  /** The places of the floaters, measured from the end of `safeTop`, the height that they leave free at the top. */
   private hitTargets: { safeTop: number; floaters: FloaterHitTarget[] } = { safeTop: 0, floaters: [] };
   private passesThrough = true;
   /** Whether the floaters get all events, as during a drag. */
@@ -29,9 +30,9 @@ export class OverlayMouse {
     this.follow();
   }
 
-  setPassthrough({ ignore, lock }: { ignore?: boolean; lock?: boolean }) {
-    this.isLocked = lock === true;
-    this.passThrough(ignore !== false);
+  setPassthrough({ ignore = true, lock = false }: { ignore?: boolean; lock?: boolean }) {
+    this.isLocked = lock;
+    this.passThrough(ignore);
   }
 
   /** Lets all events pass until the floaters have places again. */
