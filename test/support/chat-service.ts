@@ -90,7 +90,7 @@ export async function startChatService({
     llmProvidersModel,
     toolRegistry,
     async begin(input: ChatConversationInput = {}) {
-      const { conversation, branch } = await chat.createConversation(input);
+      const { conversation, branch } = chat.createConversation(input);
       return { conversationId: conversation.id, branchId: branch.id };
     },
     /** Sends a message. Returns the events that the page receives, in order, and the result of the request. */

@@ -74,6 +74,7 @@ export class WindowCloseCoordinator {
     this.state = { ...IDLE, confirmedQuitInProgress: this.state.confirmedQuitInProgress };
   }
 
+  /** Drops a question that is still open, because the program ends without the answer. */
   handleWillQuit() {
     this.state = { ...IDLE };
   }

@@ -50,7 +50,7 @@ export class DetachedChats {
     this.broadcastDetachedChats();
   }
 
-  /** Shows another chat in the calling window. Returns false when that chat is open in another window. */
+  /** Called before a window shows another chat. Returns false when that chat is open in another window. */
   async rebindDetachedChatWindow(page: Page, chat: ShownConversation): Promise<boolean> {
     const window = this.windows.windowOf(page);
     if (!window || window === this.windows.main) return false;

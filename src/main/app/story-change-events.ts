@@ -59,6 +59,7 @@ export class StoryChangeEvents {
       const { record, novelId, seriesId } = group[0]!;
       const summary = summarize(group);
       switch (record) {
+        // Check settings only lead to new checks. For the others, `broadcastModelChanges` sends the events.
         case 'check_settings':
         case 'connection':
         case 'model_overrides':
@@ -97,7 +98,7 @@ type Action = (typeof actionsByImportance)[number];
 function summarize(changes: RecordChange[]): { action: Action | 'batch'; ids: string[] } {
   const actions = new Map<string, Action>();
   for (const { id, action } of changes) {
-    const next = actionsByImportance.find((known) => known === action) ?? 'updated';
+    const next = action === 'written' || action === 'tested' ? 'updated' : action;
     if (actionsByImportance.indexOf(next) >= actionsByImportance.indexOf(actions.get(id) ?? 'reordered'))
       actions.set(id, next);
   }

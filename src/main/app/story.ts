@@ -42,6 +42,7 @@ export function buildStory({ db, unsentRequests }: { db: Database; unsentRequest
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
   const undoLog = new UndoHistoryModel(db);
+  // Undo finds out by the request whether a change came before or after a step in an editor.
   undoLog.currentRequest = () => currentRequest.getStore();
   const novelPreferences = new NovelPreferencesModel(db);
   const prompts = new PromptsModel(db, undoLog);

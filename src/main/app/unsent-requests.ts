@@ -23,6 +23,7 @@ export class UnsentRequests {
     // A page that has loaded again can no longer send what it had to save before.
     router.onMessage(unsentRequests.begin, (_, page) => this.saveAllOf(page));
     router.onMessage(unsentRequests.keep, ({ key, channel, payload }, page) => {
+      // The text that the writer started from is sent as its difference to the new one.
       const data = payload.data && unpackKnownText(payload.data);
       this.requestsOf(page).set(key, { channel, payload: { ...payload, ...(data && { data }) } });
     });

@@ -164,7 +164,7 @@ export class ProgramWindows {
   }
 }
 
-/** Serves the channels for the window buttons, and the page's answers when it is asked to save. */
+/** Serves the window buttons, the keys that pages repeat, and the page's answers when it is asked to save. */
 export function serveWindowControls(router: Router, windows: ProgramWindows) {
   const { minimize, toggleMaximize, close, confirmClose, declineClose, getState, edit, press } =
     channels.windowControls;

@@ -277,7 +277,7 @@ function findNovel(db: Database, id: string) {
   return db.select().from(novelsTable).where(eq(novelsTable.id, id)).get();
 }
 
-/** An XML element whose text is not escaped, with its tags on their own lines. */
+/** An XML element with its tags on their own lines. A model reads it, not a parser, so the text is not escaped. */
 function element(tag: string, attributes: string[], text: string): string {
   return `<${[tag, ...attributes].join(' ')}>\n${text}\n</${tag}>`;
 }

@@ -20,6 +20,7 @@ export function buildBranchSlots(tree: BranchTree, shownBranchId: string): ChatB
       // The shown branch may have left the parent before this fork.
       if (fork < 0 && forkId !== START) continue;
       const selected = children.find((child) => child === lineage[depth + 1]) ?? parent;
+      // The fork is a message of the parent, so all messages of a child come after it.
       const messagesAfterFork = (branch: ChatBranch) => {
         const messages = tree.ownMessages(branch.id);
         return messages.slice(messages.findIndex(({ id }) => id === forkId) + 1);

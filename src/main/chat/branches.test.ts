@@ -216,7 +216,7 @@ test('a chat with a character keeps its name, its prompt and its character', asy
   const talkTo = (characterLoreEntryId: string, novelId: string | null = 'novel') =>
     chat.createConversation({ kind: 'character', novelId, characterLoreEntryId, title: 'x' });
 
-  const { id } = (await talkTo('Ann')).conversation;
+  const { id } = talkTo('Ann').conversation;
   const renamed = chat.updateConversation(id, { title: 'Mine', userRenamed: true, promptId: 'other' });
   expect(renamed).toMatchObject({ title: 'Chat with Ann', userRenamed: false, characterName: 'Ann' });
   for (const [characterId, message, novelId] of [
@@ -226,7 +226,7 @@ test('a chat with a character keeps its name, its prompt and its character', asy
     ['Ann', 'Character chats must belong to a novel.', null],
     ['Ann', 'Novel not found.', 'lost'],
   ] as const) {
-    await expect(talkTo(characterId, novelId)).rejects.toThrow(message);
+    expect(() => talkTo(characterId, novelId)).toThrow(message);
   }
 });
 

@@ -1,5 +1,4 @@
 import type {
-  ChatBranch,
   ChatBranchSlot,
   ChatConversation,
   ChatConversationInput,
@@ -84,9 +83,7 @@ export class ChatService {
     });
   }
 
-  async createConversation(
-    input: ChatConversationInput = {},
-  ): Promise<{ conversation: ChatConversation; branch: ChatBranch }> {
+  createConversation(input: ChatConversationInput = {}) {
     const { conversationsModel, branchesModel, sessionSelectionStore } = this.options;
     const { promptId, modelConfig } = sessionSelectionStore.getSelection();
     const { novelId = null, kind = 'standard' } = input;
@@ -159,8 +156,8 @@ export class ChatService {
   }
 
   updateMessage({ messageId, content }: OfMessage & { content: string }): ChatMessage {
-    const [message, ...copies] = editMessageInPlace(this.db, this.options, messageId, content);
-    this.searchIndex.syncMessageIndex([message!, ...copies].map(({ id }) => id));
+    const [message, ...copiesInBranches] = editMessageInPlace(this.db, this.options, messageId, content);
+    this.searchIndex.syncMessageIndex([message!, ...copiesInBranches].map(({ id }) => id));
     this.options.onConversationUpdated(this.findConversation(message!.conversationId));
     return message!;
   }

@@ -46,6 +46,7 @@ export class TamberPromptService {
       nextTurn,
     };
 
+    // All messages share these limits. A check has its own, because it would use up those of its message.
     const limits = new RenderLimits();
     const messages: LlmMessage[] = [];
     const warnings: string[] = [];

@@ -232,7 +232,7 @@ export class SpellcheckService {
   }
 
   /** Drops the last result of an unsaved text, for example after language data was installed. */
-  clearLastDraft() {
+  dropDraftResult() {
     this.lastDraft = undefined;
   }
 

@@ -38,7 +38,7 @@ export const loreFieldSelectOptions = area(
 
 export const loreMatches = area('lore-matches', {
   getList: requestWith<ListParams<{ loreEntryId?: string }> | undefined, ListResult<LoreMatch>>(),
-  getPassages: requestWith<string, One<LorePassage[]>>(),
+  getPassages: requestWith<LoreEntry['id'], One<LorePassage[]>>(),
   sync: requestWith<LoreMatchSyncRequest, One<{ count: number }>>(),
 });
 

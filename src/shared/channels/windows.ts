@@ -35,6 +35,7 @@ export const windowControls = area('window', {
   /** Keeps the window open after the page failed to save. */
   declineClose: request<void>('decline-close'),
   getState: request<WindowState>(),
+  /** `edit` and `press` repeat keys that the page had to hold back and only the browser can carry out. */
   edit: requestWith<EditCommand, void>(),
   press: requestWith<BrowserKey, void>(),
   /** Opens a web page in the writer's own browser. */

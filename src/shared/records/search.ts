@@ -2,6 +2,7 @@ import { z } from 'zod';
 
 // The state of the indexes
 
+/** The state of one index, as it is stored. */
 export type SearchIndexMetaStatus = 'running' | 'complete' | 'failed';
 
 export interface SearchIndexProgress {

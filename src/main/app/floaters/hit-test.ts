@@ -45,7 +45,7 @@ export function hitTestFloaters(x: number, y: number, floaters: FloaterHitTarget
 }
 
 function isInPart(floater: FloaterHitTarget, part: Part | 'close', x: number, y: number): boolean {
-  const { [`${part}X` as const]: left, [`${part}Y` as const]: top } = floater;
+  const [left, top] = [floater[`${part}X`], floater[`${part}Y`]];
   if (part === 'close') return isInside(x, y, left, top, floater.closeSize, floater.closeSize);
   return isInside(x, y, left, top, floater[`${part}Width`], floater[`${part}Height`]);
 }
@@ -62,6 +62,7 @@ function isInside(
   return x >= left && x <= left + width && y >= top && y <= top + height;
 }
 
+/** Tests the round bubble, for floaters that have no `hit` rectangle. */
 function isInBubble({ x: left, y: top, size }: FloaterHitTarget, x: number, y: number): boolean {
   const radius = size / 2;
   return (x - left - radius) ** 2 + (y - top - radius) ** 2 <= radius ** 2;

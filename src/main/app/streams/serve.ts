@@ -48,28 +48,28 @@ interface Run {
 export function serveStream<Request, Pieces>(router: Router, served: Served<Request, Pieces>): void {
   const { stream, run, batch = (callbacks) => callbacks } = served;
   const running = new Map<string, Run>();
-  const idOf = (message: { callId: string }) =>
-    stream.id === 'call' ? message.callId : stream.id(message as Request);
+  // The stream of a chat always has the chat's id. Others have a new one for each call, which a reloaded page has lost.
+  const reusesIds = stream.id !== 'call';
+  const idOf = (message: { callId: string }) => (reusesIds ? stream.id(message as Request) : message.callId);
 
   router.onMessage(served.abort, (message, page) => {
     const id = idOf(message);
     const aborted = running.get(id);
     // The page may already be listening to its next run with the same id, so this one must send nothing more.
-    if (stream.id !== 'call' && aborted?.page === page) aborted.stopSending();
+    if (reusesIds && aborted?.page === page) aborted.stopSending();
     aborted?.controller.abort();
     served.onAbort?.(id);
   });
   router.onMessage(stream, (message: { payload: Request; callId: string }, page) => {
     const id = idOf(message);
-    // Two runs with the same id would use the same channels.
+    // Two runs with the same id would use the same channels. The work of the previous one is ended by `run`.
     const previous = running.get(id);
     if (previous?.page === page) previous.stopSending();
 
     const controller = new AbortController();
     const stopWatching = watchReaders({
       page,
-      // The id of a call is lost when the page is reloaded.
-      outlivesReload: stream.id !== 'call',
+      outlivesReload: reusesIds,
       findOtherPage: () => served.findOtherPage?.(id),
       onUnread: () => {
         controller.abort();
@@ -95,7 +95,7 @@ export function serveStream<Request, Pieces>(router: Router, served: Served<Requ
         stream.kinds.map((kind) => [callbackName(kind), (piece?: unknown) => sendPiece(kind, piece)]),
       ) as unknown as RunCallbacks<Pieces>,
     );
-    const request = stream.id === 'call' ? message.payload : (message as Request);
+    const request = reusesIds ? (message as Request) : message.payload;
     const begin = async () => run(request, callbacks, { id, abortSignal: controller.signal });
     begin().catch(callbacks.onError);
   });

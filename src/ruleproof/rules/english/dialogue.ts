@@ -76,12 +76,14 @@ export const dialogue: Rule[] = [
         new RegExp(`(?<at>\\p{L}+["”»])(?= (?<who>\\p{L}+))(?= ${tag})`, 'dgu'),
         ({ groups, index, input }) => {
           const { at, who } = groups as { at: string; who: string };
-          // The “Doctor” Lee asked for: one quoted word may be no speech.
-          const isWord = /[“"«]/.test(input[index - 1] ?? '');
+          // One quoted word may be no speech: the “Doctor” Lee asked for. It is one before “she” and the like, and
+          // before a verb if it begins its line: “Yes” replied the captain.
+          const isOneWord = /[“"«]/.test(input[index - 1] ?? '');
           const beginsLine = /(?:^|\n)$/.test(input.slice(0, Math.max(0, index - 1)));
-          const isSpeech = beginsLine && new RegExp(`^(?:${says})$`).test(who);
-          if (isWord && !isSpeech && !/^(?:he|she|they|I|we)$/.test(who)) return null;
-          // A title inside a sentence is no speech: in “The Old House” he called it.
+          const afterSpeech = beginsLine ? `he|she|they|I|we|${says}` : 'he|she|they|I|we';
+          if (isOneWord && !new RegExp(`^(?:${afterSpeech})$`).test(who)) return null;
+          // A title inside a sentence is no speech: in “The Old House” he called it. Only the last 400
+          // characters are searched, because the whole text would take long.
           if (/\p{L} [“"«][^“"«]*$/u.test(input.slice(Math.max(0, index - 400), index))) return null;
           return `${at.slice(0, -1)},${at.slice(-1)}`;
         },

@@ -55,9 +55,9 @@ function describeValue(
 }
 
 /** Reads an entry again after a call has changed it. */
-export function readLoreEntry(call: ToolCall, id: string, missing: string) {
+export function readLoreEntry(call: ToolCall, id: string, errorIfMissing: string) {
   const lore = readLore(call, [id]);
   const entry = lore.entries.find((entry) => entry.id === id);
-  if (!entry) throw new Error(missing);
+  if (!entry) throw new Error(errorIfMissing);
   return describeLoreEntry(call, entry, lore);
 }

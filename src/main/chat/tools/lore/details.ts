@@ -24,6 +24,7 @@ const missingName = 'fieldId or fieldName is required.';
 export const LoreDetailInput = z.object({ ...nameFields, ...valueFields }).refine(isNamed, missingName);
 export type LoreDetailInput = z.output<typeof LoreDetailInput>;
 
+/** The same in the parameter `customDetails`, where `key` is the name of the detail. */
 export const LoreCustomDetailInput = z.object({ key: z.string(), ...valueFields });
 export type LoreCustomDetailInput = z.output<typeof LoreCustomDetailInput>;
 
