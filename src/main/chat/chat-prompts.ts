@@ -111,7 +111,7 @@ export class ChatPrompts {
   }
 }
 
-/** Leaves out messages without text: some services refuse the whole request because of one. */
+/** Leaves out messages of tools and without text. Some services refuse the whole request because of an empty one. */
 export function toLlmMessages(history: ChatMessage[]): LlmMessage[] {
   return history.flatMap(({ role, content }) =>
     role === 'tool' || !content.trim() ? [] : { role, content },

@@ -53,9 +53,8 @@ export class ChatForks {
       .visibleHistory(answer.branchId)
       .slice(0, index)
       .findLast(({ role }) => role === 'user');
-    if (!question) {
+    if (!question)
       throw new Error('Cannot regenerate an assistant response without a preceding user message.');
-    }
     const shownBefore = this.stores.conversationsModel.getOne(answer.conversationId)?.activeBranchId ?? null;
     const started = this.startBranch(answer.conversationId, {
       title: 'Regenerate',

@@ -14,7 +14,7 @@ const name = String.raw`(?:(?:Mr|Mrs|Miss|Ms|Dr)\.? )?\p{Lu}[\p{L}’'-]+`;
 const somebody = String.raw`(?:the|his|her|my|their|our|an?)(?: \p{Ll}+){1,2}`;
 /** The speaker and the verb after a speech: "said Tom", "the old man said". */
 const tag = `(?:(?:he|she|they|we|I|it|${name}|${somebody}) (?:${speaks})\\b|(?:${speaks}) (?:he|she|they|I|${name}|${somebody}))`;
-/** The same at the end of a sentence. "Tom said nothing" begins a new one. */
+/** The same at the end of a sentence. "Tom said nothing" begins a new one, as "Tom said" does before his next words. */
 const wholeTag = `(?:${name}) (?:${says})(?: \\p{L}+ly)?[.,](?! [“"])`;
 
 /** Capitalised words that are no names. */
@@ -64,6 +64,7 @@ export const dialogue: Rule[] = [
       '“Why?” he asked.',
       '“I know.” I sat down.',
       '“I know.” Tom said nothing.',
+      '“I know.” Tom said, “Go home.”',
     ],
   },
   {
