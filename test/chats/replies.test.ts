@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
-import { delayRequest } from '../support/delayed-requests';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { eventually, holdsText, patience } from '../support/waiting';
 import {
   ANSWER,
@@ -131,6 +131,34 @@ test('the button for the previous answer keeps the focus even if the list of ans
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.body.textContent.includes('The first answer.'));
   expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
+});
+
+test('a new reply stays in the chat until the branch that the writer has chosen meanwhile is loaded', async () => {
+  await beginChat('The first answer.');
+  delayAnswer(program, chat.listMessages.channel, shortDelay);
+  await regenerate('The second answer.');
+  const shown = await page.evaluate(async () => {
+    const lastText = () => [...document.querySelectorAll('[data-chat-message-content]')].at(-1)!.textContent;
+    const texts = new Set([lastText()]);
+    document.querySelector<HTMLElement>('[data-step="-1"]')!.click();
+    while (!texts.has('The first answer.')) {
+      await new Promise(requestAnimationFrame);
+      texts.add(lastText());
+    }
+    return [...texts];
+  });
+  expect(shown).toEqual(['The second answer.', 'The first answer.']);
+});
+
+test('a new answer is shown even if the page is still reading the chat for the branch chosen before', async () => {
+  await beginChat('The first answer.');
+  await regenerate('The second answer.');
+  const answerReading = holdFirstAnswer(chat.getConversation.channel);
+  await click('Previous branch');
+  await page.waitForSelector('article::-p-text(The first answer.)');
+  await regenerate('The third answer.');
+  await answerReading();
+  expect(await lastMessageText()).toBe('The third answer.');
 });
 
 test('a finished reply is announced to screen readers, and the next question can be typed at once', async () => {

@@ -17,7 +17,8 @@ export function ChatChangeRefresher() {
         const { id } = conversation;
         if (conversation.userRenamed || conversation.title !== DEFAULT_CHAT_TITLE) endTitling(id);
         showConversation(client, conversation);
-        readAgain(client, { queryKey: chatQueries.summaries });
+        // A read that began before the change would bring back the older chat.
+        readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
         // A window that streams the reply itself loads the messages at the end of the reply.
         if (!getChatStreamState(id).isStreaming)
           readAgain(client, { queryKey: chatQueries.branchContent(id) });

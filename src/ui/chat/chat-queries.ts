@@ -124,12 +124,8 @@ export function useShownBranch(conversation: ChatConversation | null) {
           queryKey: chatQueries.branchContent(conversationId, branchId),
           type: 'inactive',
         });
-        await changeChats(
-          withFields<ChatConversation>(conversationId, { activeBranchId: branchId }),
-          async () => {
-            const { data } = await bridge.chat.setActiveBranch({ conversationId, branchId });
-            showConversation(client, data);
-          },
+        await changeChats(withFields<ChatConversation>(conversationId, { activeBranchId: branchId }), () =>
+          bridge.chat.setActiveBranch({ conversationId, branchId }),
         );
       }),
     [attempt, client, changeChats, conversation],

@@ -14,7 +14,9 @@ export function useShownMessages(
   branchId: string | null,
   branchContent: BranchContent | undefined,
 ) {
-  const isStreamOfBranch = useChatStream(conversationId, (stream) => stream.branchId === branchId);
+  // While another branch loads, the messages and the reply still belong to the previous one.
+  const shownBranchId = branchContent?.branchId ?? branchId;
+  const isStreamOfBranch = useChatStream(conversationId, (stream) => stream.branchId === shownBranchId);
   const isStreamedHere = useChatStream(conversationId, (stream) => stream.isStreaming) ?? false;
   const needsRefresh = useChatStream(conversationId, (stream) => stream.pendingRefresh) ?? false;
   const endedAt = useChatStream(conversationId, (stream) => stream.endedAt) ?? 0;
@@ -32,10 +34,7 @@ export function useShownMessages(
     if (isRefreshed && conversationId) acknowledgeChatStreamRefresh({ conversationId });
   }, [isRefreshed, conversationId]);
 
-  // While another branch loads, the messages still belong to the previous one.
-  const isOtherBranchShown = branchContent !== undefined && branchContent.branchId !== branchId;
-  const hasUnloadedReply = isStreamedHere || (needsRefresh && !isRefreshed);
-  const isStreamVisible = isStreamOfBranch && !isOtherBranchShown && hasUnloadedReply;
+  const isStreamVisible = isStreamOfBranch && (isStreamedHere || (needsRefresh && !isRefreshed));
   const replyId = isStreamVisible ? (streamedId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
   /**
    * Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. Data
@@ -57,7 +56,7 @@ export function useShownMessages(
     const { streamingContent: content, reasoning, toolInvocations } = getChatStreamState(conversationId!);
     const streamed = { content, metadataJson: { reasoningText: reasoning } };
     const { toolInvocations: earlier } = branchContent;
-    client.setQueryData<BranchContent>(chatQueries.branchContent(conversationId, branchId), {
+    client.setQueryData<BranchContent>(chatQueries.branchContent(conversationId, shownBranchId), {
       ...branchContent,
       isGenerating: false,
       messages: messages.map((message) => (message.id === replyId ? { ...message, ...streamed } : message)),
