@@ -1,10 +1,5 @@
 import type { StructureMode } from '#shared/records/novels';
-import {
-  formatSceneLabel,
-  formatSceneLabelWithSubtitle,
-  positionToNumber,
-  resolveSceneNumber,
-} from '#shared/scene-labels';
+import { formatSceneLabel, formatSceneLabelWithSubtitle, positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../../i18n/use-texts';
 import { shownTitle } from '../../kit/records/default-names';
 import { usePartName } from '../../novel/part-names';
@@ -20,16 +15,15 @@ export function usePartLabels(mode: StructureMode) {
   const translate = useTexts();
   const nameOf = usePartName();
   const labelOf = (kind: 'act' | 'chapter', { position, title }: Heading, separator: string) => {
-    const name = nameOf(kind, positionToNumber(position ?? 0));
+    const name = nameOf(kind, positionToNumber(position));
     return title ? `${name}${separator}${shownTitle(kind, title)}` : name;
   };
   const sceneLabel =
     (format: typeof formatSceneLabel) => (structure: FlatNovelStructure, sceneId: string) => {
       const scene = structure.scenes.get(sceneId);
       if (!scene) return null;
-      const { position = 0, title } = structure.chapters.get(scene.chapterId) ?? {};
-      const numbers = structure.sceneNumbers.get(scene.chapterId);
-      const number = resolveSceneNumber(sceneId, numbers, scene.position);
+      const { position, title } = structure.chapters.get(scene.chapterId)!;
+      const number = structure.sceneNumbers.get(scene.chapterId)!.get(sceneId)!;
       const options = { includeChapter: mode !== 'scenes_only', nameOf };
       return format(
         { position, title: title && shownTitle('chapter', title) },
