@@ -75,7 +75,7 @@ export const chat = area('chat', {
   estimateTokens: requestWith<ChatTokenEstimateRequest, One<TokenEstimate | null>>(),
   estimateDraftTokens: requestWith<ChatDraftTokenEstimateRequest, One<TokenEstimate | null>>(),
   openDetached: requestWith<OfConversation & { branchId?: string }, Done>(),
-  /** Shows another chat in the calling window. */
+  /** Called before a window shows another chat. It fails when that chat is open in another window. */
   rebindDetached: requestWith<OfConversation, Done>(),
   closeDetached: requestWith<OfConversation, Done>(),
   mergeToMain: requestWith<OfConversation, Done>(),
