@@ -17,6 +17,7 @@ import {
   restarts,
   shown,
   startOnce,
+  stored,
   textIn,
   topLine,
   writeNovel,
@@ -205,23 +206,34 @@ test('letters typed right after opening the manuscript are not lost', async () =
   );
 });
 
-test('letters for a manuscript that the writer has left before it appeared are not typed elsewhere', async () => {
-  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
-  await open(page, `#/novels/${novelId}/manuscript/all`, sceneIds[0]!);
-  await program.go('/prompts');
-  const [delayed, release] = deferred();
-  delayRequest(program, scenes.getTexts.channel, () => delayed);
-  await page.locator('[aria-label="Back to the novel"]').click();
-  await page.keyboard.type('five');
-  await page.locator('header [role=link] ::-p-text(Chats)').click();
-  release();
-  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
-  const search = await page.waitForSelector('aside [role=tabpanel]:not([hidden]) input[type=search]');
-  await search!.click();
-  // The page gives up after this time.
-  await new Promise((resolve) => setTimeout(resolve, 4000));
-  expect(await search!.evaluate((input) => (input as HTMLInputElement).value)).toBe('');
-});
+test.each([
+  [
+    'opens the chats',
+    () => page.locator('header [role=link] ::-p-text(Chats)').click(),
+    () => location.hash.endsWith('/chats'),
+  ],
+  ['goes back', () => page.mouse.click(700, 400, { button: 'back' }), () => location.hash === '#/prompts'],
+  [
+    'clicks into a search',
+    () => page.click('aside [role=tabpanel]:not([hidden]) input[type=search]'),
+    () => document.activeElement!.matches('[type=search]'),
+  ],
+])(
+  'letters for a manuscript reach its text if the writer %s before it appears',
+  async (_, leave, hasLeft) => {
+    const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+    await putCaretAfter(page, sceneIds[0]!, 'Low');
+    await program.go('/prompts');
+    const [delayed, release] = deferred();
+    delayRequest(program, scenes.getTexts.channel, () => delayed);
+    await page.locator('[aria-label="Back to the novel"]').click();
+    await page.keyboard.type('er');
+    await leave();
+    release();
+    await eventually(async () => expect(await stored(program, sceneIds[0]!)).toContain('"Lower tide."'));
+    await page.waitForFunction(hasLeft);
+  },
+);
 
 test('a novel that does not resume at the last position takes letters at its top', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));

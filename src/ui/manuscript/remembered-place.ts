@@ -8,6 +8,7 @@ import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
 import { focusText, takeReturnMode } from '../kit/keys/focus-new-field';
+import { isTextDue } from '../kit/keys/key-queue';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { returnToPlace } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
@@ -209,6 +210,7 @@ function resumeCaret(
   const sceneId = chosenScene || last.sceneId;
   /** Whether the writer waits for the caret. They may still be in the visible text that they are leaving. */
   const isExpected = (comesToWrite: boolean) => {
+    if (isTextDue()) return true;
     const caret = getTrackedCaret();
     if (chosenScene) {
       // A link may lead to a beat of the scene in which they are.

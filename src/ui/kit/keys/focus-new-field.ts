@@ -93,8 +93,9 @@ export function returnToWriting(
   // The question field of a chat stays on the page, but the writer leaves it.
   if (mode !== 'history' && isWriting() && !isInManuscript()) (from as HTMLElement).blur();
   const fieldWait = holdKeys('field', () => document.activeElement !== from && isInManuscript());
+  fieldWait.holdsClicks = true;
   const look = (timeLeft: number) => {
-    // The writer may have left the manuscript before it appeared. Their letters are for no other field.
+    // The manuscript could not be loaded. The letters for it are for no other field.
     if (returnMode && timeLeft < 0) dropKeysFor(fieldWait);
     // The manuscript takes the mode when it decides about the caret.
     if (!returnMode || timeLeft < 0) fieldWait.end();

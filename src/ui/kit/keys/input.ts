@@ -1,6 +1,14 @@
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
-import { clickLater, isReplaying, isTaskRunning, leavePlace, mustKeysWait, typeLater } from './key-queue';
+import {
+  clickLater,
+  isReplaying,
+  isTaskRunning,
+  isTextDue,
+  leavePlace,
+  mustKeysWait,
+  typeLater,
+} from './key-queue';
 import { beginHistoryNavigation } from './page-change';
 import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 
@@ -71,12 +79,12 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     leavePlace();
   },
   mouseup(event) {
-    beginHistoryNavigation(event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined);
+    beginHistoryNavigation(event, event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined);
   },
   click(event) {
     if (isReplaying()) return;
     if (isStrayClick(event)) take(event);
-    else if (isTaskRunning()) {
+    else if (isTaskRunning() || isTextDue()) {
       take(event);
       clickLater(event);
     }
@@ -87,5 +95,5 @@ for (const [name, listener] of Object.entries(listeners))
 
 // Runs after the page, which may use the keys for something else.
 globalThis.window?.addEventListener('keydown', (event) => {
-  if (!event.defaultPrevented) beginHistoryNavigation(historyDirection(event));
+  if (!event.defaultPrevented) beginHistoryNavigation(event, historyDirection(event));
 });

@@ -30,6 +30,8 @@ export interface Wait {
   reason: Reason;
   isOver: boolean;
   hasArrived: () => boolean;
+  /** Whether clicks wait behind the keys, because they may close the page on which the field will appear. */
+  holdsClicks?: boolean;
   end: () => void;
 }
 
@@ -43,6 +45,8 @@ const findWait = (reason: Reason) => [...destination.waits].find((wait) => wait.
 
 export const isReplaying = () => isReplayingInput;
 export const isTaskRunning = () => findWait('task') !== undefined;
+/** Whether the writer has typed for a manuscript that has not appeared yet. They can leave it only after that. */
+export const isTextDue = () => queue.length > 0 && Boolean(findWait('field')?.holdsClicks);
 /** Whether an input method composes text that will wait like a key. */
 export const isComposing = () => findWait('composition') !== undefined;
 /** Whether the next key waits for this. After a click it does not. */
@@ -119,6 +123,8 @@ export function clickLater(event: MouseEvent) {
 
 /** Call it when the writer presses the mouse. What they have typed stays for its field, and later keys are for the new one. */
 export function leavePlace() {
+  // The click waits behind the earlier keys, and later keys wait behind the click.
+  if (isTextDue()) return;
   const task = findWait('task');
   // Keys that also wait for a page or a field are for that one.
   if ([...destination.waits].every((wait) => wait === task))

@@ -1,4 +1,4 @@
-import { afterKeys, holdKeys, type Wait } from './key-queue';
+import { afterKeys, holdKeys, isTextDue, typeLater, type Wait } from './key-queue';
 
 interface PageChange {
   /** Resolves when all keys from before the change have been handled. */
@@ -39,9 +39,16 @@ const longestWait = 2000;
 let giveUp: ReturnType<typeof setTimeout> | undefined;
 
 /** Holds keys from the moment when the writer goes back or forward. The browser notifies the page a little later. */
-export function beginHistoryNavigation(direction: 'back' | 'forward' | undefined) {
+export function beginHistoryNavigation(event: Event, direction: 'back' | 'forward' | undefined) {
   const canGo = direction === 'back' ? navigation.canGoBack : navigation.canGoForward;
   if (!direction || !canGo) return;
+  if (isTextDue()) {
+    event.preventDefault();
+    return typeLater(() => {
+      beginHistoryNavigation(event, direction);
+      history[direction]();
+    });
+  }
   beginPageChange();
   giveUp = setTimeout(endPageChange, longestWait);
 }
