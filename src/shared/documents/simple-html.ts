@@ -3,17 +3,16 @@ import { emphasize, nodeToMarkdown } from './markdown-writer';
 import { normalizeLineBreaks } from './plain-text';
 
 /** The tags of simple HTML, the format of older stored texts. All others are left out. */
-const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'] as const;
-type SimpleHtmlTag = (typeof TAGS)[number];
+const TAGS = ['p', 'br', 'strong', 'b', 'em', 'i', 'ul', 'ol', 'li', 'blockquote', 'h1', 'h2', 'h3'];
 
-type SimpleHtmlToken =
-  { type: 'text'; text: string } | { type: 'open' | 'close' | 'self'; tag: SimpleHtmlTag };
+type SimpleHtmlToken = { type: 'text'; text: string } | { type: 'open' | 'close' | 'self'; tag: string };
 
-type SimpleHtmlNode =
-  | { type: 'root'; children: SimpleHtmlNode[] }
-  | { type: 'element'; tag: SimpleHtmlTag; children: SimpleHtmlNode[] }
-  | { type: 'text'; text: string };
-type SimpleHtmlElement = Extract<SimpleHtmlNode, { type: 'element' }>;
+type SimpleHtmlNode = SimpleHtmlElement | { type: 'text'; text: string };
+interface SimpleHtmlElement {
+  type: 'element';
+  tag: string;
+  children: SimpleHtmlNode[];
+}
 
 const ANY_TAG = new RegExp(`<\\s*(?:/\\s*)?(?:${TAGS.join('|')})\\b`, 'i');
 
@@ -46,8 +45,8 @@ function parseSimpleHtml(html: string): SimpleHtmlToken[] {
 
 /** The tree of an HTML text. An unclosed element ends with its parent, and text between blocks gets a paragraph. */
 function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
-  const root: SimpleHtmlNode = { type: 'root', children: [] };
-  const open: SimpleHtmlElement[] = [];
+  const root: SimpleHtmlElement = { type: 'element', tag: 'root', children: [] };
+  const open = [root];
   for (const token of parseSimpleHtml(html)) {
     if (token.type === 'close') {
       const index = open.findLastIndex((element) => element.tag === token.tag);
@@ -55,22 +54,26 @@ function buildSimpleHtmlTree(html: string): SimpleHtmlNode {
       continue;
     }
     if (token.type === 'open') closeBefore(token.tag, open);
-    const node: SimpleHtmlNode =
-      token.type === 'text' ? { ...token } : { type: 'element', tag: token.tag, children: [] };
-    (open.at(-1) ?? root).children.push(node);
-    if (token.type === 'open') open.push(node as SimpleHtmlElement);
+    const siblings = open.at(-1)!.children;
+    if (token.type === 'text') {
+      siblings.push(token);
+      continue;
+    }
+    const element: SimpleHtmlElement = { type: 'element', tag: token.tag, children: [] };
+    siblings.push(element);
+    if (token.type === 'open') open.push(element);
   }
   return withParagraphs(root);
 }
 
-const INLINE = new Set<SimpleHtmlTag>(['br', 'strong', 'b', 'em', 'i']);
-const TEXT_BLOCKS: SimpleHtmlTag[] = ['p', 'h1', 'h2', 'h3'];
+const INLINE = new Set(['br', 'strong', 'b', 'em', 'i']);
+const TEXT_BLOCKS = ['p', 'h1', 'h2', 'h3'];
 
 /**
  * Closes the elements that cannot contain the new one: a paragraph has no blocks, and a list item no other item of its
  * list.
  */
-function closeBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
+function closeBefore(tag: string, open: SimpleHtmlElement[]) {
   if (INLINE.has(tag)) return;
   const closedTags = tag === 'li' ? [...TEXT_BLOCKS, 'li'] : TEXT_BLOCKS;
   const parentTags = tag === 'li' ? ['ul', 'ol'] : ['li', 'blockquote'];
@@ -84,20 +87,15 @@ function closeBefore(tag: SimpleHtmlTag, open: SimpleHtmlElement[]) {
 function withParagraphs(node: SimpleHtmlNode): SimpleHtmlNode {
   if (node.type === 'text') return node;
   const children = node.children.map(withParagraphs);
-  const holdsBlocks = node.type === 'root' || node.tag === 'li' || node.tag === 'blockquote';
+  const holdsBlocks = ['root', 'li', 'blockquote'].includes(node.tag);
   return { ...node, children: holdsBlocks ? wrapRuns(children, isInline, toParagraph) : children };
 }
 
-const isInline = (node: SimpleHtmlNode) =>
-  node.type === 'text' || (node.type === 'element' && INLINE.has(node.tag));
+const isInline = (node: SimpleHtmlNode) => node.type === 'text' || INLINE.has(node.tag);
 const toParagraph = (children: SimpleHtmlNode[]): SimpleHtmlNode => ({ type: 'element', tag: 'p', children });
 
-function htmlNodeToMarkdown(node: SimpleHtmlNode): string {
-  if (node.type === 'text') return normalizeLineBreaks(node.text);
-  return nodeToMarkdown(toBlock(node));
-}
-
-const HOLDERS: Partial<Record<SimpleHtmlTag, string>> = {
+const HOLDERS: Record<string, string> = {
+  root: 'doc',
   blockquote: 'blockquote',
   ul: 'bulletList',
   ol: 'orderedList',
@@ -107,27 +105,26 @@ const HOLDERS: Partial<Record<SimpleHtmlTag, string>> = {
 /** The block of a document for an HTML element. Its text is Markdown already. */
 function toBlock(node: SimpleHtmlNode): DocumentNode {
   if (node.type === 'text') return { type: 'paragraph', content: [node] };
-  const blockType = node.type === 'root' ? 'doc' : HOLDERS[node.tag];
-  if (blockType) return { type: blockType, content: node.children.map(toBlock) };
+  const holder = HOLDERS[node.tag];
+  if (holder) return { type: holder, content: node.children.map(toBlock) };
   const content = [{ type: 'text', text: inlineToMarkdown(node).trim() }];
-  const { tag } = node as SimpleHtmlElement;
-  if (!tag.startsWith('h')) return { type: 'paragraph', content };
-  return { type: 'heading', attrs: { level: Number(tag[1]) }, content };
+  if (!node.tag.startsWith('h')) return { type: 'paragraph', content };
+  return { type: 'heading', attrs: { level: Number(node.tag[1]) }, content };
 }
 
-const EMPHASIS: Partial<Record<SimpleHtmlTag, string>> = { strong: '**', b: '**', em: '*', i: '*' };
+const EMPHASIS: Record<string, string> = { strong: '**', b: '**', em: '*', i: '*' };
 
-function inlineToMarkdown({ children }: { children: SimpleHtmlNode[] }): string {
+function inlineToMarkdown({ children }: SimpleHtmlElement): string {
   return children
     .map((child) => {
-      if (child.type !== 'element') return htmlNodeToMarkdown(child);
+      if (child.type === 'text') return normalizeLineBreaks(child.text);
       return child.tag === 'br' ? '\n' : emphasize(inlineToMarkdown(child), EMPHASIS[child.tag]);
     })
     .join('');
 }
 
 export function simpleHtmlToMarkdown(html: string): string {
-  return htmlNodeToMarkdown(buildSimpleHtmlTree(html)).trim();
+  return nodeToMarkdown(toBlock(buildSimpleHtmlTree(html))).trim();
 }
 
 export function simpleHtmlToPlainText(html: string): string {
