@@ -37,17 +37,18 @@ function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], 
 }
 
 /** Replaces the changed words of the blocks that begin at `position`. */
-function replaceWords(tr: Transform, position: number, whole: Node, incoming: Node): void {
-  const { before, after, skipped, closing } = trimParagraph(whole, incoming);
-  const [old, now] = tokenize([before, after], ({ type, attrs }) => type.name + JSON.stringify(attrs)) as [
-    Token[],
-    Token[],
-  ];
-  const changes = changesBetween(comparedKeys(old), comparedKeys(now));
+function replaceWords(tr: Transform, position: number, wholeBefore: Node, wholeAfter: Node): void {
+  const { before, after, skipped, closing } = trimParagraph(wholeBefore, wholeAfter);
+  const formOf = ({ type, attrs }: Node) => type.name + JSON.stringify(attrs);
+  const [oldWords, newWords] = tokenize([before, after], formOf) as [Token[], Token[]];
+  /** The positions of a changed part: from the end of the word before it to the beginning of the word after it. */
+  const rangeOf = (text: Node, words: Token[], from: number, to: number) =>
+    [words[from - 1]?.to ?? 0, words[to]?.from ?? text.content.size - closing] as const;
+  const changes = changesBetween(comparedKeys(oldWords), comparedKeys(newWords));
   for (const { from, to, newFrom, newTo } of changes.toReversed()) {
-    const slice = after.slice(now[newFrom - 1]?.to ?? 0, now[newTo]?.from ?? after.content.size - closing);
-    const [first, last] = [old[from - 1]?.to ?? 0, old[to]?.from ?? before.content.size - closing];
-    tr.step(new ReplaceStep(position + skipped + first, position + skipped + last, slice));
+    const slice = after.slice(...rangeOf(after, newWords, newFrom, newTo));
+    const [start, end] = rangeOf(before, oldWords, from, to);
+    tr.step(new ReplaceStep(position + skipped + start, position + skipped + end, slice));
   }
 }
 
@@ -75,8 +76,8 @@ function trimParagraph(before: Node, after: Node) {
 /** The keys with the depth of their block, so that a change begins and ends at the same depth in both texts. */
 function comparedKeys(tokens: Token[]): string[] {
   let depth = 0;
-  return tokens.map(({ key, marks, path, entered }) => {
+  return tokens.map(({ key, marks, path, sharedDepth }) => {
     depth = path?.length ?? depth;
-    return `${depth} ${entered} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
+    return `${depth} ${sharedDepth} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
   });
 }

@@ -13,8 +13,8 @@ export interface Token {
   marks: readonly Mark[];
   /** The block that begins here, preceded by the blocks around it. */
   path?: readonly Node[];
-  /** The number of blocks around this one that have begun before it. */
-  entered: number;
+  /** The number of blocks around this one that also contain the block before it. */
+  sharedDepth: number;
   /** The content of a block that is the same in all compared texts. Such a block has no tokens for its words. */
   content?: Fragment;
   /** The positions of the text in the document. The beginning of a block has the position of its first word. */
@@ -42,10 +42,9 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
         return { ...line, content, key, to: line.from + content.size };
       const tokens = [{ ...line, text: '\n' }];
       content.forEach(({ text = '\n', marks }, offset) => {
-        for (const match of text.matchAll(WORD)) {
-          const [word] = match;
-          const from = line.from + offset + match.index;
-          tokens.push({ text: word, key: word, marks, entered: 0, from, to: from + word.length });
+        for (const { 0: word, index: start } of text.matchAll(WORD)) {
+          const from = line.from + offset + start;
+          tokens.push({ text: word, key: word, marks, sharedDepth: 0, from, to: from + word.length });
         }
       });
       return tokens;
@@ -56,7 +55,7 @@ export function tokenize(texts: readonly Node[], formOf: (block: Node) => string
 /** A token for each block with text, which has the block's whole content as JSON in place of a word. */
 function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
   const lines: Token[] = [];
-  const enter = (block: Node, position: number, ancestors: readonly Node[], entered: number) => {
+  const enter = (block: Node, position: number, ancestors: readonly Node[], sharedDepth: number) => {
     const [path, from] = [[...ancestors, block], position + 1];
     if (block.isTextblock || block.isLeaf)
       lines.push({
@@ -64,13 +63,13 @@ function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
         key: `<${path.map(formOf).join('>')}`,
         marks: [],
         path,
-        entered,
+        sharedDepth,
         from,
         to: from,
       });
     else
       block.forEach((child, offset, index) => {
-        enter(child, from + offset, path, index ? path.length : entered);
+        enter(child, from + offset, path, index ? path.length : sharedDepth);
       });
   };
   text.forEach((block, position) => void enter(block, position, [], 0));
@@ -80,7 +79,7 @@ function linesOf(text: Node, formOf: (block: Node) => string): Token[] {
 /** A block of the new document, with the blocks around it. */
 interface Line {
   path: readonly Node[];
-  entered: number;
+  sharedDepth: number;
   inline: Node[];
 }
 
@@ -91,12 +90,12 @@ interface Line {
 export function buildDocument(tokens: Token[], doc: Node, attrsOf: (block: Node) => Node['attrs']): Node {
   const { schema } = doc.type;
   const lines: Line[] = [];
-  for (const { text, marks, path, entered, content } of tokens) {
+  for (const { text, marks, path, sharedDepth, content } of tokens) {
     // The beginning of a block may have been removed, and a divider cannot contain words.
     if (path || !lines.at(-1)?.path.at(-1)?.isTextblock)
       lines.push({
         path: path ?? [schema.node('paragraph')],
-        entered,
+        sharedDepth,
         inline: [...(content?.content ?? [])],
       });
     if (path) continue;
@@ -136,8 +135,8 @@ function buildBlock(
  * Whether a line belongs to the same holder, such as a list, as the line before it. Holders without ids are the same if
  * the line did not begin a new one.
  */
-function isWithin(holder: Node, { path, entered }: Line, depth: number): boolean {
+function isWithin(holder: Node, { path, sharedDepth }: Line, depth: number): boolean {
   const other = path[depth]!;
   if (path.length === depth + 1 || other.type !== holder.type) return false;
-  return holder.attrs.id && other.attrs.id ? holder.attrs.id === other.attrs.id : entered > depth;
+  return holder.attrs.id && other.attrs.id ? holder.attrs.id === other.attrs.id : sharedDepth > depth;
 }

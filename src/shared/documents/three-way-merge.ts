@@ -79,14 +79,14 @@ function settleBlocks(texts: Texts, pairs: Set<string>): Texts {
   const settled = new Map<string, Fragment>();
   const isMissing = (id: string) => id !== '' && !blocks.every((all) => all.get(id));
   // A block that an author has joined to its neighbour is missing. Its words are in the neighbour then.
-  const separateBlocks = blocks.map((all) => {
+  const besideMissing = blocks.flatMap((all) => {
     const ids = [...all.keys()];
-    return new Set(ids.filter((_, at) => !ids.slice(Math.max(0, at - 1), at + 2).some(isMissing)));
+    return ids.filter((_, at) => ids.slice(Math.max(0, at - 1), at + 2).some(isMissing));
   });
+  const unsettled = new Set(['', ...besideMissing]);
   for (const id of blocks[0]!.keys()) {
     const [known, own, theirs] = blocks.map((all) => all.get(id));
-    if (!id || !known?.isTextblock || !own || !theirs || !separateBlocks.every((ids) => ids.has(id)))
-      continue;
+    if (unsettled.has(id) || !known?.isTextblock || !own || !theirs) continue;
     const isOnlyTheirs = known.content.eq(own.content);
     if (!isOnlyTheirs && !known.content.eq(theirs.content)) continue;
     const changed = isOnlyTheirs ? theirs : own;
@@ -116,8 +116,8 @@ class Merge {
     // A block may have no id until an editor opens the text. It is matched by its type and attributes then.
     const hasIds = !this.blocks[0]!.has('');
     const formOf = ({ type, attrs: { id, ...attrs } }: Node) => {
-      const isIdentified = isShared(id) || (id && hasIds && !this.blocks[0]!.has(id));
-      return type.name + (isIdentified ? id : JSON.stringify(attrs));
+      const isNew = id && hasIds && !this.blocks[0]!.has(id);
+      return type.name + (isShared(id) || isNew ? id : JSON.stringify(attrs));
     };
     const aligned = this.alignBlocks(tokenize(texts, formOf), isShared);
     const [known, own, theirs] = aligned as [Token[], Token[], Token[]];
@@ -152,8 +152,8 @@ class Merge {
   /** The merged text; null if no editor could open it. */
   write(): Node | null {
     const { own, theirs } = this;
-    const changes = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
-    const edits = changes.map((edit) => this.withBlock(edit, own.edits, 'other author'));
+    const onlyTheirs = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
+    const edits = onlyTheirs.map((edit) => this.withBlock(edit, own.edits, 'other author'));
     let acceptedEdits = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
     let tokens: Token[];
     let halfMoves: Edit[];
@@ -163,8 +163,8 @@ class Merge {
       acceptedEdits = acceptedEdits.filter((edit) => !halfMoves.includes(edit));
     } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
-    const mergedUnchanged = new Set(changes.filter((_, at) => acceptedEdits.includes(edits[at]!)));
-    for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedUnchanged.has(edit)))
+    const mergedWhole = new Set(onlyTheirs.filter((_, at) => acceptedEdits.includes(edits[at]!)));
+    for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedWhole.has(edit)))
       for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
     try {
       return buildDocument(tokens, this.texts[1], (block) => this.attrsOf(block));
@@ -177,9 +177,9 @@ class Merge {
   /** The words of the merged text, with the writer's edits and the accepted ones of the other author. */
   private compose(acceptedEdits: Edit[]): Token[] {
     const { own, theirs } = this;
-    const places = own.kept.map((word, at) => {
-      const entered = Math.max(word?.entered ?? 0, theirs.kept[at]?.entered ?? 0);
-      return { before: [] as Token[], here: word ? [{ ...this.mergeMarks(word, theirs, at), entered }] : [] };
+    const places = own.kept.map((word, at): Record<'before' | 'here', Token[]> => {
+      const sharedDepth = Math.max(word?.sharedDepth ?? 0, theirs.kept[at]?.sharedDepth ?? 0);
+      return { before: [], here: word ? [{ ...this.mergeMarks(word, theirs, at), sharedDepth }] : [] };
     });
     places.push({ before: [], here: [] });
     const put = ({ from, to, written: tokens }: Edit, other: Version) => {
@@ -222,17 +222,17 @@ class Merge {
     let blockStart = from - 1;
     while (blockStart >= 0 && !known[blockStart]!.path) blockStart -= 1;
     const isEmptyBlock = blockStart === from - 1 && (known[from]?.path || from === known.length);
-    const leavesNoBlock = (other: Edit) =>
-      other.from <= blockStart
-        ? other.to >= from && !areOneWord(other, edit)
-        : isEmptyBlock && author === 'other author' && other.from === from && !hasBlock(other.written);
-    if (!others.some(leavesNoBlock)) return edit;
+    const hasDeletedBlock = (other: Edit) =>
+      other.from <= blockStart && other.to >= from && !areOneWord(other, edit);
+    const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !hasBlock(other.written);
+    const isTaken = author === 'other author' && others.some(hasFilledBlock);
+    if (!isTaken && !others.some(hasDeletedBlock)) return edit;
     const path = [...known[blockStart]!.path!];
     const { type, attrs } = path.pop()!;
     const block = {
       ...known[blockStart]!,
       path: [...path, type.create({ ...attrs, id: null })],
-      entered: path.length,
+      sharedDepth: path.length,
     };
     // A space before the first word would stand at the beginning of the new block.
     return { ...edit, written: [block, ...written.slice(isWord(written[0]!) ? 0 : 1)] };
@@ -245,9 +245,9 @@ class Merge {
   private findHalfMoves(acceptedEdits: Edit[], tokens: Token[]): Edit[] {
     const texts = [this.known, this.own.tokens, this.theirs.tokens, tokens].map(pairsIn);
     const isUnexplained = (pair: string, change: 'missing' | 'repeated') => {
-      const by = change === 'missing' ? -1 : 1;
-      const [known = 0, own = 0, theirs = 0, now = 0] = texts.map((pairs) => pairs.get(pair));
-      return by * (now - own) > 0 && by * (now - own - theirs + known) > 0;
+      const [known = 0, own = 0, theirs = 0, merged = 0] = texts.map((pairs) => pairs.get(pair));
+      const expected = own + theirs - known;
+      return change === 'missing' ? merged < Math.min(own, expected) : merged > Math.max(own, expected);
     };
     return acceptedEdits.filter(
       ({ separatedPairs, written }) =>
