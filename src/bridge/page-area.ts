@@ -25,8 +25,8 @@ function pageMember(member: Member) {
     case 'push':
       return (listener: Callback) => on(member.channel, listener);
     case 'stream':
-      return (request: unknown, callbacks: object, options?: { callId?: string }) =>
-        startStream(member, request, callbacks as Record<string, Callback | undefined>, options?.callId);
+      return (payload: unknown, callbacks: object, options?: { callId?: string }) =>
+        startStream(member, payload, callbacks as Record<string, Callback | undefined>, options?.callId);
   }
 }
 
@@ -42,12 +42,12 @@ const streamEnds = new Map<string, () => void>();
  */
 function startStream(
   stream: Stream,
-  request: unknown,
+  payload: unknown,
   callbacks: Record<string, Callback | undefined>,
   callId: string = crypto.randomUUID(),
 ): () => void {
   const isCall = stream.id === 'call';
-  const id = isCall ? callId : (stream.id as (request: unknown) => string)(request);
+  const id = isCall ? callId : (stream.id as (payload: unknown) => string)(payload);
   const endings: (() => void)[] = [];
   const stop = () => {
     for (const end of endings.splice(0)) end();
@@ -62,12 +62,12 @@ function startStream(
     endings.push(() => streamEnds.delete(name));
   }
   for (const kind of stream.kinds) {
-    const onPiece = (payload: unknown) => {
+    const onPiece = (piece: unknown) => {
       if (kind === 'complete' || kind === 'error') stop();
-      callbacks[callbackName(kind)]?.(kind === 'error' ? toRendererError(payload) : payload);
+      callbacks[callbackName(kind)]?.(kind === 'error' ? toRendererError(piece) : piece);
     };
     endings.push(on(pieceChannel(stream, kind, id), onPiece));
   }
-  send(stream.channel, isCall ? { payload: request, callId } : request);
+  send(stream.channel, isCall ? { payload, callId } : payload);
   return stop;
 }

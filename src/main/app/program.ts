@@ -45,7 +45,7 @@ export class Program {
   private readonly startedAt = Date.now();
   private isStarted = false;
   private installsUpdate = false;
-  private closeDatabase: CleanupTask = () => {};
+  private databaseCleanup: CleanupTask = () => {};
   readonly router = new Router();
   readonly desktop: Desktop;
   readonly windows: ProgramWindows;
@@ -68,7 +68,7 @@ export class Program {
     // These handlers stay until the end. Otherwise a second signal or an error would interrupt the cleanup.
     this.cleanupTasks.unshift(this.quitOnSignals(quitOn), installProcessErrorHandlers());
     // The database closes after the windows: until then, their pages still load from it.
-    this.cleanupTasks.push(() => this.closeDatabase());
+    this.cleanupTasks.push(() => this.databaseCleanup());
     this.desktop = this.openDesktop(browser, pageFolder);
     this.windows = new ProgramWindows({
       desktop: this.desktop,
@@ -99,7 +99,7 @@ export class Program {
       seeds,
     });
     // Filling a new database takes a while. If the program ends meanwhile, it is closed when that is done.
-    this.closeDatabase = () =>
+    this.databaseCleanup = () =>
       databaseOpening.then(
         ({ sqlite }) => {
           closeDatabase(sqlite);
@@ -113,6 +113,7 @@ export class Program {
       );
     const { db } = await databaseOpening;
     await nextTurn();
+    // From now on, a start refuses an empty database file: its novels are lost.
     writeFilledMarker(this.dataFolder);
     if (this.isQuitting) return;
     const unsentRequests = new UnsentRequests(this.router);

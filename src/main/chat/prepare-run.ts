@@ -93,8 +93,8 @@ export function storeAttachments(
   });
   db.transaction(() => {
     attachmentsModel.deleteMany(stored.map(({ id }) => id));
-    for (const snapshotJson of rendered.snapshots)
-      attachmentsModel.create({ ...snapshotJson, messageId, snapshotJson });
+    for (const snapshot of rendered.snapshots)
+      attachmentsModel.create({ ...snapshot, messageId, snapshotJson: snapshot });
   });
   return rendered;
 }

@@ -103,7 +103,8 @@ class OwnWords {
   similarTo(word: string): string[] {
     // A short word resembles too many others.
     if (!this.suggested || word.length < 4) return [];
-    return this.suggested.of(keyOf(word), word.length > 6 ? 2 : 1).map((own) => this.words.get(own)!);
+    const maxDistance = word.length > 6 ? 2 : 1;
+    return this.suggested.of(keyOf(word), maxDistance).map((own) => this.words.get(own)!);
   }
 }
 

@@ -11,8 +11,8 @@ export const SceneRevisionCreateInput = z.object({
   source: SceneRevisionSource.optional(),
   __undoGroupId: z.string().nullish(),
   /**
-   * The text to which undo returns. With the undo group of an earlier change, both become one undo step and one
-   * revision, and this is the text without either of them.
+   * The text to which undo returns, and the undo group of the earlier change that this one continues, if there is one.
+   * Both changes then become one undo step and one revision.
    */
   __continues: z.object({ undoGroupId: z.string().nullish(), textBefore: z.unknown() }).nullish(),
 });

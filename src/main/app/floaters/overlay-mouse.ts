@@ -49,12 +49,13 @@ export class OverlayMouse {
   }
 
   private follow() {
-    const { safeTop, floaters } = this.hitTargets;
     if (this.isLocked) return;
+    const { safeTop, floaters } = this.hitTargets;
     const y = this.pointer.y - safeTop;
     const { overTarget, ...hover } = hitTestFloaters(this.pointer.x, y, y < 0 ? [] : floaters);
     this.show(hover);
-    if (this.passesThrough === overTarget) this.passThrough(!overTarget);
+    const passesThrough = !overTarget;
+    if (passesThrough !== this.passesThrough) this.passThrough(passesThrough);
   }
 
   private show(hover: FloaterHover) {
