@@ -1,4 +1,4 @@
-import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
+import { partialMatchKey, type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import type {
   ChatBranchSlot,
@@ -78,7 +78,8 @@ export function useBranchContent(conversationId: string | null, branchId: string
     queryKey: chatQueries.branchContent(conversationId, branchId),
     queryFn: () => loadBranchContent({ conversationId: conversationId!, branchId: branchId! }),
     enabled: Boolean(conversationId && branchId),
-    placeholderData: (shown, query) => (query?.queryKey[2] === conversationId ? shown : undefined),
+    placeholderData: (shown, query) =>
+      query && partialMatchKey(query.queryKey, chatQueries.branchContent(conversationId)) ? shown : undefined,
   });
 }
 

@@ -85,7 +85,7 @@ export function completeChatStream(chat: OfConversation, answered: ChatSendReque
     change(chat, { isStreaming: false, pendingRefresh: true, endedAt: performance.now() });
 }
 
-/** Clears the stream after the loaded messages contain the reply. */
+/** Clears the stream after the loaded messages contain the reply. `endedAt` stays for data that was requested earlier. */
 export function acknowledgeChatStreamRefresh(chat: OfConversation): void {
   const { isStreaming, endedAt } = getChatStreamState(chat.conversationId);
   if (!isStreaming) change(chat, { ...emptyStream, endedAt });

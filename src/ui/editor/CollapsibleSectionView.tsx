@@ -111,8 +111,8 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
 function useSectionColors(color: unknown) {
   const theme = useTheme();
   const { divider } = theme.palette;
-  const palette =
-    isLabelColor(color) && color !== 'gray' && color !== 'black' ? colorPalette[color] : undefined;
+  const isNeutral = color === 'gray' || color === 'black';
+  const palette = isLabelColor(color) && !isNeutral ? colorPalette[color] : undefined;
   return {
     border: palette?.backgroundColor ?? divider,
     background: palette?.tint ?? 'transparent',
@@ -186,10 +186,7 @@ function WordCountOption({ editor, getPos, updateAttributes }: WordCountProps) {
         }
       />
       <Typography variant="caption" component="div" color="text.secondary">
-        {translate('fancyEditor.collapsibleBlock.wordsInSection', {
-          count: wordCount,
-          smart_count: wordCount,
-        })}
+        {translate('fancyEditor.collapsibleBlock.wordsInSection', { count: wordCount })}
       </Typography>
     </>
   );

@@ -72,7 +72,6 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
         </IconButton>
         <IconButton
           size="small"
-          component="div"
           draggable
           aria-label={text('dragOrOpen_action_command')}
           title={text('dragOrOpen_action_command')}

@@ -112,9 +112,7 @@ export function LorePopover({ editor, match }: LorePopoverProps) {
 }
 
 const findCard = () => document.querySelector('[data-testid="lore-match-popover"]');
-const findObstacle = () =>
-  document.querySelector('[data-testid="writing-check-popover-surface"]') ??
-  document.querySelector('[data-testid="writing-check-popover"]');
+const findObstacle = () => document.querySelector('[data-testid="writing-check-popover-surface"]');
 
 function referenceRect(
   editor: Editor,

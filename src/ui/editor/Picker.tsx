@@ -96,7 +96,7 @@ export function Picker({
           anchorEl={button.current}
           placement={placement}
           data-editor-tools
-          sx={{ zIndex: 1301 }}
+          sx={{ zIndex: ({ zIndex }) => zIndex.modal + 1 }}
           // A click in the menu must not clear the selection in the text.
           onMouseDown={(event) => event.preventDefault()}
         >

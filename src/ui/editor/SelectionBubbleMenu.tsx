@@ -64,8 +64,7 @@ export function SelectionBubbleMenu({
     >
       <Card>
         <Typography variant="caption" sx={{ minWidth: 60, px: 1 }}>
-          {wordCount > 0 &&
-            translate('editor.bubbleMenu.wordCount', { count: wordCount, smart_count: wordCount })}
+          {wordCount > 0 && translate('editor.bubbleMenu.wordCount', { count: wordCount })}
         </Typography>
         <Typography
           variant="caption"

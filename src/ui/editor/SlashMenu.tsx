@@ -44,9 +44,10 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
     [editor, trigger.query, translate],
   );
   const items = groups.flatMap((group) => group.commands);
-  const [selected, setSelected] = useState(0);
+  const [index, setIndex] = useState(0);
+  const selected = items[index];
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first item again
-  useEffect(() => setSelected(0), [trigger.query]);
+  useEffect(() => setIndex(0), [trigger.query]);
   const run = ({ apply }: SlashCommandItem) => {
     apply(editor.chain().deleteRange(trigger)).run();
     editor.view.focus();
@@ -60,9 +61,9 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
         event.stopPropagation();
         onDismiss();
       } else if (!items.length) return false;
-      else if (key === 'ArrowDown') setSelected((selected + 1) % items.length);
-      else if (key === 'ArrowUp') setSelected((selected + items.length - 1) % items.length);
-      else if (key === 'Enter') run(items[selected] ?? items[0]!);
+      else if (key === 'ArrowDown') setIndex((index + 1) % items.length);
+      else if (key === 'ArrowUp') setIndex((index + items.length - 1) % items.length);
+      else if (key === 'Enter') run(selected ?? items[0]!);
       else return false;
       return true;
     };
@@ -72,7 +73,7 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   });
 
   const menu = useRef<HTMLDivElement>(null);
-  useActiveOption(editor, items[selected]?.name);
+  useActiveOption(editor, selected?.name);
   const anchor = useMemo(
     () => ({
       contextElement: editor.view.dom,
@@ -98,7 +99,7 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
         aria-label={translate('editor.slashMenu.label')}
         onMouseDown={(event) => event.preventDefault()}
       >
-        <MenuList items={groups} selected={items[selected]} command={run} />
+        <MenuList groups={groups} selected={selected} onChoose={run} />
       </Paper>
     </Popper>
   );
@@ -122,14 +123,14 @@ function menuAnchor(editor: Editor, position: number, menuHeight: number): DOMRe
 }
 
 interface MenuListProps {
-  items: SlashCommandGroup[];
+  groups: SlashCommandGroup[];
   selected: SlashCommandItem | undefined;
-  command: (item: SlashCommandItem) => void;
+  onChoose: (item: SlashCommandItem) => void;
 }
 
-function MenuList({ items, selected, command }: MenuListProps) {
+function MenuList({ groups, selected, onChoose }: MenuListProps) {
   const translate = useTexts();
-  return items.map((group) => (
+  return groups.map((group) => (
     <List
       key={group.name}
       role="group"
@@ -150,7 +151,7 @@ function MenuList({ items, selected, command }: MenuListProps) {
           aria-selected={item === selected}
           tabIndex={-1}
           selected={item === selected}
-          onClick={() => command(item)}
+          onClick={() => onChoose(item)}
           sx={{ '&.Mui-selected': { backgroundColor: 'action.selected' } }}
         >
           <ListItemIcon sx={{ minWidth: 36 }}>

@@ -50,6 +50,7 @@ export const itemAt = (state: EditorState, from: number, to: number): WritingChe
 
 export type ItemPosition = DocumentRange & { type?: WritingCheckItem['type'] };
 
+/** Orders findings as their words stand in the text. Of two for the same words, the spelling comes first. */
 export const compareWritingCheckItems = (one: ItemPosition, other: ItemPosition) =>
   one.from - other.from ||
   one.to - other.to ||

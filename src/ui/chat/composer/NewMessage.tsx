@@ -47,13 +47,14 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
     const isSent = target && (await thread.sendMessage({ ...target, ...message }));
     if (!isSent) restoreDraft({ conversationId, novelId, ...target }, message);
   };
-  const onAttachmentIntent = async (attachment: ChatAttachmentRef) => {
+  const attach = async (attachment: ChatAttachmentRef) => {
     const target = await ensureChat();
     if (!target) return;
-    await offerNovelLink(thread, { novelId, ...conversation, id: target.conversationId }, attachment);
+    const chatNovelId = conversation ? conversation.novelId : novelId;
+    await offerNovelLink(thread, { id: target.conversationId, novelId: chatNovelId }, attachment);
     change(withAttachment(attachment));
   };
-  const onTogglePermanentAttachment = (attachment: ChatAttachmentRef) => {
+  const onTogglePin = (attachment: ChatAttachmentRef) => {
     // An attachment that is no longer pinned stays attached to the next message.
     change(includesAttachment(pinned, attachment) ? withAttachment(attachment) : without(attachment));
     togglePin(thread, conversation!, attachment);
@@ -63,10 +64,8 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
     pinned,
     attached,
     onToggle: (attachment: ChatAttachmentRef) =>
-      includesAttachment(attached, attachment)
-        ? change(without(attachment))
-        : void onAttachmentIntent(attachment),
-    onTogglePin: conversation ? onTogglePermanentAttachment : undefined,
+      includesAttachment(attached, attachment) ? change(without(attachment)) : void attach(attachment),
+    onTogglePin: conversation ? onTogglePin : undefined,
   };
 
   const { promptId, modelConfig } = choices.requestOptions;

@@ -56,9 +56,12 @@ export function useAttachmentOptions(novelId: string | null, enabled: boolean): 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which reloads the page
   return useMemo(
     () => [
-      ...optionsOf('loreEntry', lore, ({ name }) => name || translate('chat.attachments.unnamedLore')).map(
-        (option, index) => ({ ...option, isHiddenFromAi: isEntryKeptFromAi(lore![index]!) }),
-      ),
+      ...(lore ?? []).map((entry) => ({
+        type: 'loreEntry' as const,
+        entityId: entry.id,
+        label: entry.name || translate('chat.attachments.unnamedLore'),
+        isHiddenFromAi: isEntryKeptFromAi(entry),
+      })),
       ...optionsOf('note', notes.data, ({ name }) => name || translate('notes.unnamed')),
       ...(novelStructure ? partsOf(novelStructure, nameOf) : []),
       ...optionsOf(

@@ -97,16 +97,16 @@ function isSameRow(before: ChatMessageRowProps, after: ChatMessageRowProps): boo
 function Content(props: ChatMessageRowProps) {
   const { message, isBeingWritten, toolInvocations } = props;
   const translate = useTexts();
-  const chat = isBeingWritten ? message.conversationId : null;
-  const streamedContent = useChatStream(chat, ({ streamingContent }) => streamingContent);
-  const streamedReasoning = useChatStream(chat, ({ reasoning }) => reasoning);
-  const calls = useChatStream(chat, (stream) => stream.toolInvocations);
+  const streamId = isBeingWritten ? message.conversationId : null;
+  const streamedContent = useChatStream(streamId, ({ streamingContent }) => streamingContent);
+  const streamedReasoning = useChatStream(streamId, ({ reasoning }) => reasoning);
+  const streamedInvocations = useChatStream(streamId, (stream) => stream.toolInvocations);
+  const isGrowing = useChatStream(streamId, ({ isStreaming }) => isStreaming);
   const marks = useSearchMarks(message.id);
-  const isGrowing = useChatStream(chat, ({ isStreaming }) => isStreaming);
 
   const content = streamedContent ?? message.content;
   const reasoning = streamedReasoning ?? reasoningOf(message);
-  const invocations = calls ?? toolInvocations;
+  const invocations = streamedInvocations ?? toolInvocations;
   const isAssistant = message.role !== 'user';
   return (
     <>

@@ -33,14 +33,15 @@ function replaceNodes(
   });
 }
 
-/**
- * Matches the output of a model that repeats itself, such as thousands of nested lists or links in one line. Parsing
- * that would block the page for a minute.
- */
-const REPETITIVE =
-  /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}|([^\p{L}\p{N}\s].{0,11}?)\1{299}/mu;
+const FIFTY_NESTED_QUOTES_OR_LISTS = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}/m;
+const SAME_MARKUP_300_TIMES = /([^\p{L}\p{N}\s].{0,11}?)\1{299}/u;
 
-export const isRepetitive = (text: string) => REPETITIVE.test(text);
+/**
+ * Whether a model has repeated itself, such as in thousands of nested lists or links in one line. Parsing that would
+ * block the page for a minute.
+ */
+export const isRepetitive = (text: string) =>
+  FIFTY_NESTED_QUOTES_OR_LISTS.test(text) || SAME_MARKUP_300_TIMES.test(text);
 
 /** The maximum depth of the tree. Quotes and lists take two levels each. Rendering fails at some thousand levels. */
 const MAX_DEPTH = 400;

@@ -32,7 +32,8 @@ export function useChatPanel(props: ChatSidebarProps) {
   useDraftHandover({ conversationId: conversation?.id ?? null, novelId }, isEdited);
 
   const areAllDetached = Boolean(conversations?.length) && available!.length === 0;
-  // When all chats are open in their own windows, the first one that is closed there is shown here at once.
+  // When all chats are open in their own windows, the first one that is closed there is shown here at once. It is
+  // reported now, so that its reply goes on.
   const shownChats = areAllDetached ? conversations! : [conversation].filter((chat) => chat !== null);
   useReportShownChats(shownChats.map(({ id }) => id));
 
@@ -62,12 +63,12 @@ export function useChatPanel(props: ChatSidebarProps) {
   };
   /** Returns the shown chat, or creates one for the first message. Null if that fails, of which the writer is told. */
   const ensure: EnsureConversation = async () => {
-    const { id: conversationId, activeBranchId } = conversation ?? (await create())?.conversation ?? {};
-    if (!conversationId) return null;
-    const branches = activeBranchId
-      ? null
-      : await attempt(() => bridge.chat.listBranches({ conversationId }));
-    const branchId = activeBranchId ?? branches?.data[0]?.id;
+    const chat = conversation ?? (await create())?.conversation;
+    if (!chat) return null;
+    const conversationId = chat.id;
+    if (chat.activeBranchId) return { conversationId, branchId: chat.activeBranchId };
+    const branches = await attempt(() => bridge.chat.listBranches({ conversationId }));
+    const branchId = branches?.data[0]?.id;
     return branchId ? { conversationId, branchId } : null;
   };
 

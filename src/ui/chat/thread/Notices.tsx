@@ -50,7 +50,10 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
   const last = messages.at(-1);
   if (!last || branchContent?.branchId !== branchId) return null;
   const { conversationId, role, content: text, metadataJson } = last;
-  /** Asks with the model and prompt that are chosen now, because the writer may have changed them after a failure. */
+  /**
+   * Asks with the model and prompt that are chosen now, because the writer may have changed them after a failure. The
+   * program uses a stored question again, with its attachments.
+   */
   const askAgain = () =>
     role === 'user'
       ? sendMessage({ conversationId, branchId: branchContent.branchId, text })

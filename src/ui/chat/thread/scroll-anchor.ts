@@ -45,7 +45,7 @@ export class ScrollAnchor {
   from = 0;
   isEndRendered = true;
   private isAtEnd: boolean;
-  private top = 0;
+  private savedScrollTop = 0;
   /** The first of these elements that still exists keeps its place. */
   private anchors: { find: Find; top: number }[] = [];
   private held: (Hold & { since: number }) | null = null;
@@ -66,7 +66,7 @@ export class ScrollAnchor {
     for (const content of this.scroller.children) resizes.observe(content);
     const onScroll = () => {
       // Scroll events are late. This one may be our own, and the chat may have grown since.
-      if (this.scroller.scrollTop !== this.top) this.savePosition();
+      if (this.scroller.scrollTop !== this.savedScrollTop) this.savePosition();
     };
     this.scroller.addEventListener('scroll', onScroll, { passive: true });
     return () => {
@@ -120,9 +120,9 @@ export class ScrollAnchor {
     if (this.isInSight(message)) return;
     const { clientHeight } = this.scroller;
     const { height } = message.getBoundingClientRect();
-    const lowest = Math.max(MARGIN, clientHeight - Math.min(height, clientHeight) - MARGIN);
+    const lowestTop = Math.max(MARGIN, clientHeight - Math.min(height, clientHeight) - MARGIN);
     const top = this.topOf(message);
-    this.scroller.scrollTop += top - Math.min(Math.max(top, MARGIN), lowest);
+    this.scroller.scrollTop += top - Math.min(Math.max(top, MARGIN), lowestTop);
     this.savePosition();
   }
 
@@ -158,7 +158,7 @@ export class ScrollAnchor {
 
   private savePosition(): void {
     const { scroller, rows } = this;
-    this.top = scroller.scrollTop;
+    this.savedScrollTop = scroller.scrollTop;
     const distance = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
     this.isAtEnd = this.isEndRendered && distance < FOLLOW_DISTANCE;
     const index = rows.findIndex((row) => this.isInSight(row));

@@ -24,27 +24,25 @@ export function useShownMessages(
   const streamedId = useChatStream(conversationId, (stream) => stream.streamingMessageId);
 
   const client = useQueryClient();
-  const isRefreshed = needsRefresh && branchContent !== undefined && branchContent.requestedAt > endedAt;
+  /** Whether the messages were requested after the last reply of this window had ended. Older ones may lack its text. */
+  const isUpToDate = branchContent !== undefined && branchContent.requestedAt > endedAt;
+  const isAwaitingRefresh = needsRefresh && !isUpToDate;
+  const isRefreshed = needsRefresh && isUpToDate;
   // biome-ignore lint/correctness/useExhaustiveDependencies: asks again if the loaded data is older than the end of the reply
   useEffect(() => {
-    if (needsRefresh && !isRefreshed)
-      client.invalidateQueries({ queryKey: chatQueries.branchContent(conversationId) });
-  }, [client, needsRefresh, isRefreshed, branchContent?.requestedAt, conversationId]);
+    if (isAwaitingRefresh) client.invalidateQueries({ queryKey: chatQueries.branchContent(conversationId) });
+  }, [client, isAwaitingRefresh, branchContent?.requestedAt, conversationId]);
   useEffect(() => {
     if (isRefreshed && conversationId) acknowledgeChatStreamRefresh({ conversationId });
   }, [isRefreshed, conversationId]);
 
-  const isStreamVisible = isStreamOfBranch && (isStreamedHere || (needsRefresh && !isRefreshed));
+  const isStreamVisible = isStreamOfBranch && (isStreamedHere || isAwaitingRefresh);
   const replyId = isStreamVisible ? (streamedId ?? (isStreamedHere ? PENDING_REPLY_ID : null)) : null;
   /**
-   * Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. Data
-   * that was requested before the end of this window's own reply does not count, because it still includes that one.
+   * Whether another window streams the reply, or this one did before a reload. It is shown as far as it is stored. Older
+   * data may still say this of the reply that has ended here.
    */
-  const isStreamedElsewhere =
-    !isStreamedHere &&
-    branchContent !== undefined &&
-    branchContent.isGenerating &&
-    branchContent.requestedAt > endedAt;
+  const isStreamedElsewhere = !isStreamedHere && isUpToDate && branchContent.isGenerating;
   const stored = branchContent?.messages ?? noMessages;
   const messages = useMemo(
     () => (isStreamVisible ? joinReply(stored, question, replyId) : stored),

@@ -1,4 +1,4 @@
-import { Box, GlobalStyles, type Theme, Typography } from '@mui/material';
+import { Box, GlobalStyles, Typography } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import {
@@ -26,10 +26,11 @@ export const DetachedChatWindowPage = () => (
     <Box
       component="main"
       id="main-content"
-      sx={{
-        ...{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 },
-        '--ground': ({ palette }: Theme) => palette.background.default,
-      }}
+      sx={[
+        { display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 },
+        // The labels of fields cover their outline with this colour.
+        ({ palette }) => ({ '--ground': palette.background.default }),
+      ]}
     >
       <SavingStatusProvider>
         <ChatSearchProvider>

@@ -24,8 +24,9 @@ export interface TamberPromptCompletionItem {
 /** The names that the editor knows. */
 export interface TamberPromptEditorSchema {
   variables: Variables;
-  /** Whether to complete the names of variables. Not needed when `functions` contains them with a description. */
+  /** Whether to complete the names of variables, without a description. */
   listsVariables?: boolean;
+  /** The completions for functions, and for variables with a description. */
   functions: TamberPromptCompletionItem[];
 }
 
@@ -46,6 +47,7 @@ export function buildPromptEditorContext(
     label,
     type: 'variable' as const,
     detail: translate(`promptLanguage.story.${label}.detail`),
+    // `_` is the result for a name without such a text.
     info: translate(`promptLanguage.story.${label}.info`, { _: '' }) || undefined,
   }));
   const named = aliases.map(({ alias, input }) => ({

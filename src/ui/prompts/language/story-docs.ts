@@ -3,6 +3,8 @@ import type { Variable, Variables } from './schema';
 const all = (kind: Variable, ...names: string[]): Variables =>
   Object.fromEntries(names.map((name) => [name, kind]));
 
+/** A value without members. The editor warns of any that a prompt names. */
+const noMembers: Variables = {};
 const heading = all('value', 'title', 'name', 'number');
 
 /** The members of a neighbouring scene. Its own neighbours are included up to the given depth. */
@@ -29,8 +31,7 @@ export const promptContextDocs = {
     },
     act: {
       ...all('function', 'number', 'title', 'name'),
-      previous: {},
-      next: {},
+      ...all('value', 'previous', 'next'),
       ...all('function', 'fullText', 'summary'),
       id: 'unlisted',
     },
@@ -58,11 +59,7 @@ export const promptContextDocs = {
       ...all('value', 'hasSummary', 'hasText'),
       ...all('unlisted', 'id', 'plainText'),
     },
-    message: {},
-    textBefore: {},
-    isStartOfText: {},
-    storySoFar: {},
-    storyToCome: {},
+    ...all(noMembers, 'message', 'textBefore', 'isStartOfText', 'storySoFar', 'storyToCome'),
     lore: { context: 'value', all: 'function' },
   },
   /** Names that exist only for summaries, rewrites or lines of dialogue. */

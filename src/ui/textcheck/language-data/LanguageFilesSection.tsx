@@ -93,6 +93,7 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
     setRemoving(true);
     try {
       const { affectedNovelIds } = (await bridge.textCheck.removeLanguageAssets({ language })).data;
+      // Only the English data has a setting in each novel, which the program has now switched off.
       const count = affectedNovelIds.length;
       if (count > 0) notify(text('english.removedWithAffectedNovels', { count }), { type: 'info' });
     } catch (failure) {
@@ -140,7 +141,7 @@ function LanguageCard({ language, download, isHeld, setRemoving }: LanguageCardP
             {text('actions.install_action_command')}
           </Button>
         )}
-        {(info?.canRemove || state === 'partial' || state === 'invalid') && (
+        {info?.canRemove && (
           <Button size="small" color="warning" disabled={isHeld || isLoading} onClick={() => setAsking(true)}>
             {text('actions.remove_action_command')}
           </Button>

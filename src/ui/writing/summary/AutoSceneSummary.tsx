@@ -57,8 +57,9 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
       if (!isSummaryDue(settings, applied)) return;
-      const job = { jobId: crypto.randomUUID(), novelId, sceneId, undoGroupId, appliedProse, settings };
-      void enqueue({ ...job, label: findScene(sceneId).label });
+      const jobId = crypto.randomUUID();
+      const { label } = findScene(sceneId);
+      void enqueue({ jobId, novelId, sceneId, label, undoGroupId, appliedProse, settings });
     } catch (error) {
       notify(messageOf(error) || text('queueError'), { type: 'error' });
     }
@@ -73,7 +74,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       await ensureSaved();
       const steps = await findSteps(undoGroupId);
       const isEdited = await isEditedSince(sceneId, steps);
-      // A model may return the present summary unchanged, which gives no step.
+      // Any step undoes its whole group. The summary has none if the model has returned it unchanged.
       const step = isEdited ? steps.find(({ actionType }) => actionType === 'scene.summary') : steps[0];
       if (!step) notify(text('undoUnavailable'), { type: 'warning' });
       else if (isEdited) {
