@@ -167,6 +167,20 @@ test('a model that writes in a list goes on with its word after the writer has p
   expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
 });
 
+test.each(['> new wo', '> new words'])(
+  'the quotation %j in a list item goes on in the line that the writer has changed',
+  (begun) => {
+    const doc = read('It rose.\n\n- things\n  - a boat');
+    const tr = new Transform(doc);
+    const text = beginText(tr, passage(doc, 'It rose', 'things'), 'call', written(begun)!);
+    const { from } = find(tr.doc, 'new');
+    tr.insert(from + 1, schema.text('+', tr.doc.nodeAt(from)!.marks));
+    const longer = continueText(tr, text, written('> new words\n\nNewest')!);
+    expect(textOf(tr.doc)).toBe('n+ew words / Newest / a boat');
+    expect(withoutPending(tr.doc, [longer]).toJSON()).toEqual(doc.toJSON());
+  },
+);
+
 test.each(Object.entries(places))(
   'a text in place of %s stays when another version of the scene replaces the text around it',
   (_, place) => {

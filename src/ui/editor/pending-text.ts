@@ -2,7 +2,7 @@ import { Fragment, type Node, type ResolvedPos, type Schema, type Slice } from '
 import { Selection } from '@tiptap/pm/state';
 import { ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
-import { difference, replacePassage } from './replaced-passage';
+import { difference, outOfEmptied, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
 /**
@@ -112,9 +112,19 @@ function continueChangedText(doc: Node, { callId, written: old }: PendingText, w
   const replaced = lastLetters(doc, to) === lastLetters(old, oldEnd) ? outdated : 0;
   const [from, $next] = [to - replaced, written.resolve(Math.min(oldEnd - replaced, newEnd))];
   // The rest of a line stays in the writer's paragraph, whatever blocks are around it.
-  if ($next.parent.isTextblock && $next.end() === newEnd)
-    return new ReplaceStep(from, to, written.slice($next.pos, newEnd));
-  return replacePassage(doc, { from, to }, written.cut($next.pos), callId, false);
+  const isInLine = $next.parent.isTextblock;
+  if (isInLine && $next.end() === newEnd) return new ReplaceStep(from, to, written.slice($next.pos, newEnd));
+  const isInOtherBlock = isInLine && doc.resolve(to).node(-1).type !== $next.node(-1).type;
+  const next = isInOtherBlock ? takeLineOut($next) : written.cut($next.pos);
+  return replacePassage(doc, { from, to }, next, callId, false);
+}
+
+/** The text from a position on. The rest of its line is taken out of the blocks around it. */
+function takeLineOut($at: ResolvedPos): Node {
+  const { doc, pos } = $at;
+  const line = doc.type.schema.nodes.paragraph!.create(null, doc.slice(pos, $at.end()).content);
+  const $nextLine = outOfEmptied(doc.resolve($at.end()), 0, 1);
+  return doc.copy(Fragment.from(line).append(doc.cut($nextLine.pos).content));
 }
 
 function waysIn(doc: Node, callId: string, place: DocumentRange): PendingText['ways'] {
