@@ -149,8 +149,8 @@ class ConnectedLlmService implements LlmService {
     log.trace('Outbound LLM messages.', { ...origin, messages });
 
     const client = await clientFor(connection.providerKey);
-    const [provider] = wantsTools && traits.supportsTools !== false ? plugins : [];
-    const tools = provider ? await RunTools.open(provider, report, signal, toolExecutionValidation) : null;
+    const [plugin] = wantsTools && traits.supportsTools !== false ? plugins : [];
+    const tools = plugin ? await RunTools.open(plugin, report, signal, toolExecutionValidation) : null;
     await client.generate({ messages, runtime, opts: runOptions, tools, isStreaming, report });
   }
 

@@ -164,7 +164,7 @@ function changeDetails(call: EditingCall, entryId: string, set: LoreDetailInput[
     rows.map(({ loreFieldId, content }) => [loreFieldId, content]),
   );
   const fields = listScopeFields(call);
-  // A detail with a hidden section is emptied but not deleted: the model did not see the section.
+  // Hidden sections stay, because the model did not see them. A detail without any becomes null, and is deleted.
   const emptied = clear.map((name) => ({ ...name, value: null }));
   const cleared = setLoreDetails(call, fields, stored, emptied, entryId);
   for (const name of clear) {

@@ -94,7 +94,7 @@ function write(
   { words: written, level }: Part,
   oldPart: StoredPart | undefined,
   sources: StoredPart[],
-  { adjustMarks, normalize }: Pick<TextFormat, 'adjustMarks'> & { normalize: (text: string) => string },
+  { adjustWords, normalize }: Pick<TextFormat, 'adjustWords'> & { normalize: (text: string) => string },
 ): void {
   const before = sources.flatMap((source) => [...source.words, { text: ' ', marks: [] }]).slice(0, -1);
   const words = splitLike(before, written);
@@ -105,7 +105,7 @@ function write(
   const last = oldPart?.words.at(-1);
   // The trailing space stays: the writer may be about to continue typing there.
   const space = last && !isNotBlank(last) ? [last] : [];
-  block.content = toInlineNodes([...adjustMarks(formatted, words, before), ...space]);
+  block.content = toInlineNodes([...adjustWords(formatted, words, before), ...space]);
   if (level === undefined || level === oldPart?.level) return;
   const { level: _, ...attrs } = block.attrs ?? {};
   block.type = level ? 'heading' : 'paragraph';

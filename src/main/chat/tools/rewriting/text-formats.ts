@@ -27,10 +27,10 @@ export interface TextFormat {
   /** Prepares the stored document, so that its blocks match those that the model sees. */
   prepare(document: EditorDocument): EditorDocument;
   readBlock(block: DocumentNode): Part;
-  /** Splits the model's text into blocks. `knownKeys` are the keys of the stored blocks, `items` of those in lists. */
-  parseText(text: string, knownKeys: ReadonlySet<string>, items: ReadonlySet<string>): Part[];
-  /** Corrects the marks that the new words took over from the old ones. */
-  adjustMarks(words: Word[], written: Word[], before: Word[]): Word[];
+  /** Splits the model's text into blocks. `knownKeys` are the keys of the stored blocks, `itemKeys` of those in lists. */
+  parseText(text: string, knownKeys: ReadonlySet<string>, itemKeys: ReadonlySet<string>): Part[];
+  /** Corrects the marks that the new words took over from the old ones, or line breaks that those did not have. */
+  adjustWords(words: Word[], written: Word[], before: Word[]): Word[];
 }
 
 const normalize = (text: string) =>
@@ -51,7 +51,7 @@ const ITEM = /^\s*(?:([-*•])|\d+[.)])\s+/;
 export const plainWords: TextFormat = {
   prepare: (document) => document,
   readBlock: (block) => toPart(block),
-  parseText(text, knownKeys, items) {
+  parseText(text, knownKeys, itemKeys) {
     const isKnown = (part: string) => knownKeys.has(normalize(part));
     const isItem = (line: string) => ITEM.test(line) && !isKnown(line);
     const withoutMarker = (line: string) => normalize(line.replace(ITEM, ''));
@@ -59,7 +59,7 @@ export const plainWords: TextFormat = {
      * Whether the model has added bullets or numbers to the items of an existing list. Otherwise they are part of the
      * text.
      */
-    const addsMarkers = text.split('\n').some((line) => isItem(line) && items.has(withoutMarker(line)));
+    const addsMarkers = text.split('\n').some((line) => isItem(line) && itemKeys.has(withoutMarker(line)));
     // Many models leave out the blank lines between blocks.
     const isBlock = (line: string) =>
       isKnown(line) || (isItem(line) && (addsMarkers || isKnown(withoutMarker(line))));
@@ -70,13 +70,13 @@ export const plainWords: TextFormat = {
     return parts
       .filter((part) => part.trim())
       .map((part) => {
-        const [marker = '', bullet] = (addsMarkers && isItem(part) && ITEM.exec(part)) || [];
+        const [marker = '', bullet] = addsMarkers && isItem(part) ? ITEM.exec(part)! : [];
         const content = [{ type: 'text', text: normalize(part.slice(marker.length)) }];
         const list = marker ? (bullet ? 'bulletList' : 'orderedList') : undefined;
         return { ...toPart({ type: 'paragraph', content }), list };
       });
   },
-  adjustMarks(words, _, before) {
+  adjustWords(words, _, before) {
     const hasLines = before.some(({ text }) => text === '\n');
     return hasLines ? words : words.map((word) => (word.text === '\n' ? { ...word, text: ' ' } : word));
   },
@@ -94,7 +94,7 @@ export const markdown: TextFormat = {
     return { ...toPart(block), key: parts.map(({ key }) => key).join('\n'), level: parts[0]?.level };
   },
   parseText: readMarkdown,
-  adjustMarks: (words, written) =>
+  adjustWords: (words, written) =>
     words.map(({ text, marks }, index) => {
       const own = written[index]!.marks.filter(isMarkdownMark);
       const all = [...marks.filter((mark) => !isMarkdownMark(mark)), ...own];

@@ -49,7 +49,7 @@ export async function readStream(answer: Response, report: RunReport): Promise<R
       case 'error':
         throw new ServiceError(errorTextOf(data) ?? 'LM Studio streaming request failed.');
       case 'chat.end': {
-        const { result = data as Result } = data as { result?: Result };
+        const result = (data as { result?: Result }).result ?? (data as Result);
         // Without pieces of the text before it, the last event brings the whole answer.
         if (!hasText)
           for (const item of result.output ?? []) if (item.type === 'message') report.text(textOf(item));

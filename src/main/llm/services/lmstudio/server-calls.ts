@@ -4,7 +4,7 @@ import type { RunReport } from '../../run-report';
 
 // Tools of the LM Studio server itself. It runs them and only reports their calls.
 
-/** The server's report of a tool call. Older versions leave parts out. */
+/** The server's report of a tool call. Each repeats the arguments. Older versions leave parts out. */
 interface CallReport {
   tool?: unknown;
   arguments?: unknown;
