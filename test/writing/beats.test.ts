@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { ai } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
+import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { pressWithControl } from '../manuscript/novel';
 import { delayRequest } from '../support/delayed-requests';
@@ -355,4 +356,26 @@ test('a requested summary shows its progress on every page, and undo restores th
   expect(await summary()).toBe(answer);
   await undo();
   await expect.poll(summary, patience).toBe('Ann waits.');
+});
+
+test('a sentence during which a waiting job begins is one undo step', async () => {
+  const sceneId = await open(paragraph('Low tide.', 'tide'), beat('one'), beat('two'));
+  Object.assign(models.setting, slowly);
+  await generate();
+  await page.locator('.scene button::-p-text(Stop)').wait();
+  await generate();
+  await putCaretAfter(sceneId, 'tide.');
+  await page.keyboard.type(' Fog came');
+  const [first] = models.answering.keys();
+  first!.destroy();
+  await expect.poll(() => [...models.answering.keys()].some((other) => other !== first), patience).toBe(true);
+  await page.keyboard.type(' in.');
+  await page.focus('[aria-label="Chapter title"]');
+  const firstLines = async () => {
+    const revisions = await call<SceneRevision[]>('sceneRevisions.getList', { filter: { sceneId } });
+    return revisions.map(({ contentText }) => contentText.split('\n')[0]);
+  };
+  await expect.poll(firstLines, patience).toContain('Low tide. Fog came in.');
+  expect(await firstLines()).not.toContain('Low tide. Fog came');
+  Object.assign(models.setting, quickly);
 });

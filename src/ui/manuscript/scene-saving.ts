@@ -72,7 +72,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const { registerSaveHandler } = useSavingRegister();
   // biome-ignore lint/correctness/useExhaustiveDependencies: all of it belongs to the scene
   useEffect(() => {
-    const unregister = registerSaveHandler(`${sceneId}:revision`, keepRevision);
+    const unregister = registerSaveHandler(`${sceneId}:revision`, (endsStep) => endsStep && keepRevision());
     return () => {
       unregister();
       void keepRevision();

@@ -3,10 +3,7 @@ import { Signal } from '#shared/signal';
 export type SavingStatus = 'dirty' | 'saving' | 'saved' | 'error';
 /** The status of one key. `idle` and `saved` both mean that it has nothing to save. */
 type ReportedStatus = SavingStatus | 'idle';
-type Flush = () => unknown;
-
-/** The timeout for work that waits as long as saving takes. */
-export const NO_TIMEOUT = 0;
+type Flush = (endsStep: boolean) => unknown;
 
 const failureMessage = 'Failed to save changes. Please resolve the errors before continuing.';
 const timeoutMessage = 'Timed out while waiting for changes to save.';
@@ -39,9 +36,9 @@ export class SavingRegister {
     };
   };
 
-  /** Saves everything. Rejects when a save fails or the timeout passes (in milliseconds). */
+  /** Saves everything. Rejects when a save fails or the timeout passes (in milliseconds; 0 for none). */
   readonly ensureSaved = async ({ timeout = 20_000 }: { timeout?: number } = {}): Promise<'saved'> => {
-    if (timeout <= NO_TIMEOUT) return this.saveAll();
+    if (timeout <= 0) return this.saveAll();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const limit = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error(timeoutMessage)), timeout);
@@ -53,15 +50,18 @@ export class SavingRegister {
    * Sends all unsaved changes before it returns. The program answers in order, so whatever the page asks next finds them
    * stored. Each field reports its own failure.
    */
-  readonly saveNow = () => void this.ensureSaved({ timeout: NO_TIMEOUT }).catch(() => undefined);
+  readonly saveNow = () => void this.saveAll().catch(() => undefined);
+
+  /** Saves everything before a model begins. The writer may be in the middle of a sentence, so no undo step ends. */
+  readonly saveForJob = () => this.saveAll(false);
 
   readonly resetStatuses = () => {
     this.statuses.clear();
     this.update();
   };
 
-  private async saveAll(): Promise<'saved'> {
-    const results = await Promise.allSettled([...this.handlers.values()].map(async (flush) => flush()));
+  private async saveAll(endsStep = true): Promise<'saved'> {
+    const results = await Promise.allSettled([...this.handlers.values()].map(async (save) => save(endsStep)));
     const failures = results.filter((result) => result.status === 'rejected');
     for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
     if (failures.length > 0 || this.globalStatus === 'error') throw new Error(failureMessage);

@@ -8,7 +8,6 @@ import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
 import { useAutosave } from '../../kit/saving/autosave';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
-import { NO_TIMEOUT } from '../../kit/saving/saving-register';
 import { distanceFromScreen } from '../../novel/distance-from-screen';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
@@ -26,7 +25,7 @@ const noInputs: PromptInputValues = {};
 export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
   const translate = useTexts();
   const notify = useNotify();
-  const { ensureSaved } = useSavingRegister();
+  const { saveForJob } = useSavingRegister();
   const { novelId, spellcheckSettings } = useSceneSurroundings();
   const [isTweaking, setTweaking] = useState(false);
   const [tab, setTab] = useState<TweakerTab>('tweak');
@@ -75,7 +74,7 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       source: { kind: 'scene_beat', label: foundScene.label, novelId, sceneId, beatId },
       ...model.job,
       spellcheckSettings,
-      waitForReady: () => ensureSaved({ timeout: NO_TIMEOUT }),
+      waitForReady: saveForJob,
       // The beat itself shows the error if it is on the screen. A notice would cover its retry button.
       onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });

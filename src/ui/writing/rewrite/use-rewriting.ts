@@ -12,7 +12,6 @@ import { useOpenNovelId } from '../../kit/open-novel-id';
 import { preferencesQuery } from '../../kit/records/novel-preferences';
 import { wholeListQuery } from '../../kit/records/whole-list';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
-import { NO_TIMEOUT } from '../../kit/saving/saving-register';
 import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
@@ -32,7 +31,7 @@ interface Rewritten {
 export function useRewriting({ editor, target, label }: Rewritten) {
   const text = useTexts('novels.manuscript.rewrite');
   const notify = useNotify();
-  const { ensureSaved } = useSavingRegister();
+  const { saveForJob } = useSavingRegister();
   const client = useQueryClient();
   const novelId = useOpenNovelId();
   const findScene = useFindScene();
@@ -55,7 +54,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       editor: editor!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
-      waitForReady: () => ensureSaved({ timeout: NO_TIMEOUT }),
+      waitForReady: saveForJob,
     });
     setPass(next);
   };
