@@ -126,6 +126,18 @@ test('a crash between an undo in the editor and its save loses no step of the hi
   }
 });
 
+test('after a crash between an undo in the editor and its save, the words can be undone but not redone', () => {
+  const countSteps = () =>
+    (['undo', 'redo'] as const).map((status) => story.undoHistory.list({ status }).length);
+  expect(countSteps()).toEqual([0, 0]);
+  openEditor()('Ann rows home.');
+  const undone = { sceneId: 'dawn', content: paragraph('Ann rows.'), direction: 'undo' } as const;
+  story.undoHistory.syncSceneRevision(undone);
+  expect(countSteps()).toEqual([0, 1]);
+  story = buildStory(handles);
+  expect(countSteps()).toEqual([1, 0]);
+});
+
 test('words that were stored with their new scene and undone in the editor can be redone', async () => {
   const { id, updatedAt } = story.scenes.create({
     chapterId: 'chapter',

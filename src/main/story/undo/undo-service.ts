@@ -38,6 +38,8 @@ export class UndoHistoryService {
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
     if (!this.isComplete) this.services.sceneRevisions.keepAllCurrent();
+    // After a crash between an undo in an editor and its save, the history is ahead of the text.
+    if (!this.isComplete) this.keepTexts(this.undoLog.list({ status: 'redo' }));
     this.isComplete = true;
     return this.undoLog.listWithLabels(params);
   }
