@@ -124,7 +124,7 @@ function referenceRect(
   if (!anchorRect) return rectAt(0, 0, 0, 0);
   if (!obstacleRect) return anchorRect;
   const cardRect = visibleElementRect(findCard());
-  if (cardRect) size.current = { width: Math.max(1, cardRect.width), height: Math.max(1, cardRect.height) };
+  if (cardRect) size.current = cardRect;
   const { width, height } = size.current;
   const popupRect = rectAt(anchorRect.left, anchorRect.bottom, width, height);
   const viewport = { width: window.innerWidth, height: window.innerHeight };

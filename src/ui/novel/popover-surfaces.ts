@@ -4,7 +4,6 @@ const surfaces = [
   '.MuiDialog-root',
   '.MuiModal-root',
   '[data-testid="writing-check-popover-surface"]',
-  '[data-testid="writing-check-popover"]',
 ];
 
 /** Whether an event happened inside an element, or in a menu, dialog or tooltip above the page. */

@@ -29,13 +29,10 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
   const model = chooseChatModel(models, prompts.prompt, [conversationModel, selection.modelConfig]);
   const effort = selection.reasoningEffort ?? 'medium';
 
+  /** Stores a choice. The program replaces a missing prompt or model by its default. */
   const choose = (choice: Partial<ChatSessionSelection>, ofChat?: ChatConversationPatch) =>
     attempt(async () => {
-      const forNewChats = {
-        promptId: prompts.newChatPromptId,
-        modelConfig: selection.modelConfig ?? model.firstUsable,
-      };
-      await select({ ...selection, ...forNewChats, ...choice });
+      await select({ ...selection, ...choice });
       if (conversation && ofChat)
         await bridge.chat.updateConversation({ conversationId: conversation.id, data: ofChat });
     });
@@ -44,7 +41,7 @@ export function useChatChoices(conversation: ChatConversation | null, isEnabled:
     const option = models.modelOptions.find((offered) => offered.key === key);
     if (key && !option) notify('chat.thread.modelGone', { type: 'warning' });
     const { connectionId = null, modelId = null } = option ?? {};
-    const modelConfig = connectionId && modelId ? { connectionId, modelId } : model.firstUsable;
+    const modelConfig = connectionId && modelId ? { connectionId, modelId } : null;
     choose({ modelConfig }, { providerConnectionId: connectionId, modelId });
   };
 

@@ -27,10 +27,9 @@ export function chooseChatModel(
 ) {
   const { connections: allConnections, enabledConnections: connections, modelOptions } = models;
   const { availabilityMap: availability } = models;
-  const firstUsable = firstUsableModel({ connections, availability });
   const isUsable = (model: Partial<ModelConfig> | null): model is ModelConfig =>
     isModelUsable(model, { connections, availability });
-  const preferredModel = candidates.find(isUsable) ?? firstUsable;
+  const preferredModel = candidates.find(isUsable) ?? firstUsableModel({ connections, availability });
   const selectedModelKey = preferredModel && modelOptionKey(preferredModel);
   const promptModelOptions = prompt ? modelsOfPrompt(prompt, modelOptions, allConnections) : [];
   const promptDefaultOption = promptModelOptions[0] ?? null;
@@ -53,7 +52,6 @@ export function chooseChatModel(
   const { modelOption: option } = resolved;
   return {
     ...resolved,
-    firstUsable,
     reasoningControl: option && (option.reasoningControl ?? resolveReasoningOptions(option)),
     /** The properties of the model selector. Without a name it shows the provider's default. */
     shown: {

@@ -42,14 +42,12 @@ export function useChatPrompt(
   const isMissing = type === 'chat' && isSuccess && !ownPrompt && unlistedPrompt === null;
 
   const lastChosen = all.find((prompt) => prompt.id === sessionPromptId && prompt.type === 'chat');
-  const promptForNewChats = lastChosen ?? defaultOf(all, 'chat');
-  const usualPrompt = type === 'chat' ? promptForNewChats : defaultOf(all, type);
+  const usualPrompt = (type === 'chat' ? lastChosen : undefined) ?? defaultOf(all, type);
   return {
     prompts,
     isLoading,
     prompt: isMissing ? null : (ownPrompt ?? usualPrompt ?? null),
     /** Whether the chat's prompt was deleted, so that the writer must choose another one. */
     isMissing,
-    newChatPromptId: promptForNewChats?.id ?? null,
   };
 }

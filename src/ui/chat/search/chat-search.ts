@@ -46,6 +46,7 @@ export class ChatSearch {
     this.scrollAnchor = scrollAnchor;
     const changes = new MutationObserver(this.refreshSoon);
     changes.observe(list, { childList: true, characterData: true, subtree: true });
+    // Other messages come near the view, and get their marks.
     const onScroll = () => this.state.matches.length > 0 && this.update({});
     list.addEventListener('scroll', onScroll, { passive: true });
     this.refreshSoon();
