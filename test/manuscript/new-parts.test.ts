@@ -188,15 +188,24 @@ test('one undo too many removes neither a new scene or subtitle nor the letters 
   expect(await subtitle!.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
-test('after a new scene was undone, the next letters go where the writer was in the one before', async () => {
-  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
-  await putCaretAfter(page, sceneIds[0]!, 'Low');
-  await page.locator('.add-buttons button ::-p-text(New Scene)').click();
-  await page.waitForFunction(() => document.querySelectorAll('.scene-text .ProseMirror').length === 2);
-  await pressWithControl(page, 'z');
-  await page.keyboard.type('er');
-  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Lower tide.'));
-});
+test.each([
+  ['scene', '.add-buttons button ::-p-text(New Scene)'],
+  ['chapter', '.add-buttons button ::-p-text(New Chapter)'],
+  ['act', '.add-buttons button ::-p-text(New Act)'],
+  ['note', '[aria-label="Create new note"]'],
+])(
+  'after a new %s was undone, the next letters go where the writer was in the text',
+  async (part, button) => {
+    const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+    await putCaretAfter(page, sceneIds[0]!, 'Low');
+    if (part === 'note') await page.locator('aside [role=tab][aria-label="Note Book"]').click();
+    await page.locator(button).click();
+    await page.waitForSelector(`:is(textarea, input, .ProseMirror):focus:not(${textIn(sceneIds[0]!)})`);
+    await pressWithControl(page, 'z');
+    await page.keyboard.type('er');
+    await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('Lower tide.'));
+  },
+);
 
 test('a subtitle stays undone even if the page’s timers run late', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));

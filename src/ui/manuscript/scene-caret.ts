@@ -6,7 +6,6 @@ import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/keep-focus';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
-import { isTaskRunning } from '../kit/keys/key-queue';
 import { editorOf } from './text-line';
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */
@@ -30,7 +29,7 @@ export function useSceneCaret(sceneId: string, editor: Editor | null) {
       waiting = undefined;
     }
     return () => {
-      if (editor.isFocused) followScene(sceneId, editor);
+      if (editor.isFocused) followScene(sceneId, editor.state.selection.head);
       editor.off('focus', enter);
       editor.off('selectionUpdate', track);
       clearTrackedCaret(sceneId, editor);
@@ -125,23 +124,12 @@ export function enterScene(sceneId: string, enter: (editor: Editor) => void): ()
 /** The longest time until a moved scene has its new editor, in milliseconds. */
 const longestMove = 1000;
 
-/**
- * Returns the focus to a scene that was moved to another place on the page while the writer was in it. If they have
- * undone its creation, the scene before it gets the focus.
- */
-function followScene(sceneId: string, { state, view }: Editor) {
-  const position = state.selection.head;
+/** Returns the focus to a scene that was moved to another place on the page while the writer was in it. */
+function followScene(sceneId: string, position: number) {
   const leftAt = performance.now();
   const enter = (editor: Editor) => {
     const hasMoved = performance.now() - leftAt < longestMove && document.activeElement === document.body;
     if (hasMoved) focusText(editor, position);
   };
   waiting = { sceneId, enter };
-  // Only an undo runs as a task. If another author has removed the scene, the writer's next letters belong to no other.
-  if (!isTaskRunning()) return;
-  const texts = [...document.querySelectorAll<HTMLElement>('.scene-text .ProseMirror')];
-  const before = texts[texts.indexOf(view.dom) - 1];
-  queueMicrotask(() => {
-    if (!document.getElementById(`scene-${sceneId}`)) before?.focus();
-  });
 }

@@ -14,6 +14,19 @@ globalThis.window?.addEventListener(
   true,
 );
 
+/** The texts of scenes in which the writer has been, the latest first. */
+let visitedTexts: HTMLElement[] = [];
+globalThis.window?.addEventListener('focusin', ({ target }) => {
+  if (!(target as Element).matches('.scene-text .ProseMirror')) return;
+  const earlier = visitedTexts.filter((text) => text !== target && text.isConnected);
+  visitedTexts = [target as HTMLElement, ...earlier];
+});
+
+/** Lets the writer go on in the last of these texts if the part in which they were has left the page. */
+export function returnToText() {
+  if (document.activeElement === document.body) visitedTexts.find(({ isConnected }) => isConnected)?.focus();
+}
+
 /** Whether an element is part of the page itself, not of a menu or dialog above it. */
 export const isInPage = (element: Element) =>
   !element.matches('body, :is([role=menu], [role=dialog]), :is([role=menu], [role=dialog]) *');

@@ -14,7 +14,7 @@ import { sentEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
-import { isInFocus, isInPage, isInSight, undoesItself } from './focus-scope';
+import { isInFocus, isInPage, isInSight, returnToText, undoesItself } from './focus-scope';
 import { HistoryMenu, readHistory } from './history-menu';
 import { TextSteps } from './text-steps';
 
@@ -273,6 +273,7 @@ export class UndoRedo {
     await Promise.all(entry && isOfText(entry) ? editorUpdates : [...editorUpdates, shown]);
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
+    if (entry?.actionType.endsWith('.create')) returnToText();
     announce('tamberlyn:novelStructureChanged');
     return entry;
   }
