@@ -127,18 +127,18 @@ class Merge {
   }
 
   /**
-   * Puts the blocks of all three texts in the same order. Otherwise the words of a moved block would count as removed
-   * and added.
+   * Puts the blocks that all three texts share in the same order, each with the new blocks after it. Otherwise the words
+   * of a moved block would count as removed and added.
    */
   private alignBlocks(texts: Token[][], isShared: (id?: string) => boolean): Token[][] {
     const tokensByBlock = texts.map((tokens) => {
       const blocks = new Map<string, Token[]>([['', []]]);
-      let last = '';
+      let sharedId = '';
       for (const token of tokens) {
         const id = token.path?.at(-1)?.attrs.id;
-        if (isShared(id)) last = id;
-        if (!blocks.has(last)) blocks.set(last, []);
-        blocks.get(last)!.push(token);
+        if (isShared(id)) sharedId = id;
+        if (!blocks.has(sharedId)) blocks.set(sharedId, []);
+        blocks.get(sharedId)!.push(token);
       }
       return blocks;
     });
