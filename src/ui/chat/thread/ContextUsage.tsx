@@ -53,7 +53,7 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
           size={14}
           thickness={6}
           value={used}
-          // It is not a progress bar, and screen readers should not announce it as one.
+          // Nobody waits for this ring to be full, so it is no progress bar. Screen readers read the text beside it.
           role="img"
           aria-hidden
         />
