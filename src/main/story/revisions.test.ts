@@ -239,7 +239,7 @@ it('compares a new text with the one that undo has restored', async () => {
   const fourth = write('Four');
   const step = { before: { revisionId: third.id }, after: { revisionId: fourth.id } };
   expect(undo.getLatestUndoable()).toMatchObject(step);
-  expect(undo.getLatestRedoable()).toBeNull();
+  expect(undo.list({ status: 'redo' })).toEqual([]);
 });
 
 it('stores an automatic revision of the novel only when its structure or a text has changed', () => {

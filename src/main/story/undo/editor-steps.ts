@@ -48,6 +48,8 @@ function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: U
   undoLog.update(entry.id, { afterJson: state, undoneAt: null, invalidatedAt: null });
   undoLog.rows.set(entry.id, first);
   recordUndone(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt);
+  // The parts of an entry have the same date. They keep the order in which they will be redone.
+  for (const { id } of undoLog.listAround(entry).undone) undoLog.makeLastRow(id);
 }
 
 /** Adds an entry that is already undone. Its date is its place in the history; by default it is the newest. */

@@ -111,10 +111,6 @@ export class UndoList {
     return this.list({ novelId, limit: 1 })[0] ?? null;
   }
 
-  getLatestRedoable(novelId?: string | null): UndoHistoryEntry | null {
-    return this.list({ novelId, status: 'redo', limit: 1 })[0] ?? null;
-  }
-
   /** The newest entry of the scope, undone or not. */
   getLatestForEntityAction(
     entityType: UndoEntityType,

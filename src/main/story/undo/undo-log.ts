@@ -210,7 +210,7 @@ export class UndoHistoryModel extends UndoList {
   }
 
   /** Sorts the entry after others of the same millisecond. */
-  private makeLastRow(id: string): void {
+  makeLastRow(id: string): void {
     this.db.run(sql`update ${history} set rowid = (select max(rowid) + 1 from ${history}) where id = ${id}`);
   }
 }

@@ -586,6 +586,33 @@ test.each(['scenes', 'notes'] as const)(
   },
 );
 
+test.each(['scenes', 'notes'] as const)(
+  'words in %s that were undone in the editor one after another can be redone and undone in the same order',
+  async (kind) => {
+    const id = kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel' }).id;
+    const text = () => docToPlainText(story[kind].getOne(id)!.content as EditorDocument);
+    const write = (words: string, __stepped?: 'undo') => {
+      const __basedOn = story[kind].getOne(id)!.updatedAt;
+      story[kind].update(id, { content: paragraph(words) as never, __basedOn, __stepped });
+      pause();
+    };
+    write('One.');
+    story.sceneRevisions.keepTyped();
+    pause();
+    write('One. Two. Three. Four.');
+    const texts = ['One.', 'One. Two.', 'One. Two. Three.', 'One. Two. Three. Four.'];
+    for (const words of texts.slice(0, 3).toReversed()) write(words, 'undo');
+    for (const words of texts.slice(1)) {
+      await story.undoHistory.redo({ by: 'key' });
+      expect(text()).toBe(words);
+    }
+    for (const words of texts.slice(0, 3).toReversed()) {
+      await story.undoHistory.undo({ by: 'key' });
+      expect(text()).toBe(words);
+    }
+  },
+);
+
 test('text that was stored with a new note can be undone in the editor and redone', async () => {
   const { id } = story.notes.create({ novelId: 'novel', content: paragraph('One.') as never });
   pause();

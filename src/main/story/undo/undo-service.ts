@@ -84,7 +84,8 @@ export class UndoHistoryService {
   }
 
   async redo({ id, novelId, by }: UndoRedoRequest = {}): Promise<UndoHistoryEntry | null> {
-    const requested = id ? this.undoLog.getById(id) : this.undoLog.getLatestRedoable(novelId);
+    const latest = { novelId, status: 'redo', limit: 1 } as const;
+    const requested = id ? this.undoLog.getById(id) : this.undoLog.list(latest)[0];
     if (!requested?.undoneAt || requested.invalidatedAt) return null;
     // The redo key must not overwrite a change that was made after the undo.
     if (by === 'key' && this.undoLog.hasLaterChange(requested)) return null;
