@@ -45,7 +45,8 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   );
   const items = groups.flatMap((group) => group.commands);
   const [index, setIndex] = useState(0);
-  const selected = items[index];
+  // A new query may offer fewer commands, until the effect below has run.
+  const selected = items[index] ?? items[0];
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new query starts at the first item again
   useEffect(() => setIndex(0), [trigger.query]);
   const run = ({ apply }: SlashCommandItem) => {
@@ -60,10 +61,10 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
       if (key === 'Escape') {
         event.stopPropagation();
         onDismiss();
-      } else if (!items.length) return false;
+      } else if (!selected) return false;
       else if (key === 'ArrowDown') setIndex((index + 1) % items.length);
       else if (key === 'ArrowUp') setIndex((index + items.length - 1) % items.length);
-      else if (key === 'Enter') run(selected ?? items[0]!);
+      else if (key === 'Enter') run(selected);
       else return false;
       return true;
     };
