@@ -228,9 +228,12 @@ const undoSteps = {
   all: stepsIn(notUndone, newestFirst, { isOfNovel: false }),
   novel: stepsIn(notUndone, newestFirst, { isOfNovel: true }),
 };
+/** Groups are redone as a whole, or not at all. */
+const isOfWholeGroup = sql`not exists (select 1 from ${history} as part
+  where part.group_id = ${history.groupId} and part.invalidated_at is not null)`;
 const redoSteps = {
-  all: stepsIn(redoable, latestUndoneFirst, { isOfNovel: false }),
-  novel: stepsIn(redoable, latestUndoneFirst, { isOfNovel: true }),
+  all: stepsIn(and(redoable, isOfWholeGroup)!, latestUndoneFirst, { isOfNovel: false }),
+  novel: stepsIn(and(redoable, isOfWholeGroup)!, latestUndoneFirst, { isOfNovel: true }),
 };
 
 /** The first entry of a scope. */

@@ -162,15 +162,6 @@ export class UndoHistoryModel extends UndoList {
     this.db.update(history).set({ groupId, createdAt }).where(inArray(history.id, ids)).run();
   }
 
-  invalidateRedoGroup(groupId: string): void {
-    const now = new Date().toISOString();
-    this.db
-      .update(history)
-      .set({ invalidatedAt: now, updatedAt: now })
-      .where(and(eq(history.groupId, groupId), redoable))
-      .run();
-  }
-
   /** Each undo gets a later date than the one before, since redo starts with the latest. */
   markUndone(id: string): void {
     this.requests.set(id, this.currentRequest());

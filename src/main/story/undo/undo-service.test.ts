@@ -164,8 +164,8 @@ test('a group is undone and redone as a whole', async () => {
   // After a new change of one of its records, the group can no longer be redone.
   await story.undoHistory.undo();
   story.acts.update('act', { title: 'Drought' });
-  expect(await story.undoHistory.redo()).toBeNull();
   expect(story.undoHistory.list({ status: 'redo' })).toEqual([]);
+  expect(await story.undoHistory.redo()).toBeNull();
   expect(titles()).toEqual(['Drought', 'Water']);
 });
 

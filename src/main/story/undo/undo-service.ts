@@ -93,10 +93,7 @@ export class UndoHistoryService {
     // Keeping the text may have recorded a change, which makes this redo impossible.
     const entry = this.undoLog.getById(requested.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
-    if (entry.groupId && this.undoLog.hasInvalidatedGroupRedo(entry.groupId)) {
-      this.undoLog.invalidateRedoGroup(entry.groupId);
-      return null;
-    }
+    if (entry.groupId && this.undoLog.hasInvalidatedGroupRedo(entry.groupId)) return null;
     const isOneStep = !id || by === 'key';
     const ungrouped = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
     const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry.groupId) : ungrouped;
