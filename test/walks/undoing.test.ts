@@ -99,6 +99,8 @@ test.each((process.env.WALKS ?? '1').split(','))(
     let words = 0;
     const done: string[] = [];
     const type = async () => {
+      const key = pick([undefined, undefined, 'Backspace', 'Delete', 'ArrowLeft', 'Home'] as const);
+      if (key) await program.page.keyboard.press(key);
       words += 1;
       await program.page.keyboard.type(` w${words}`);
     };
