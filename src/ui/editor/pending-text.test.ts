@@ -181,6 +181,27 @@ test.each(['> new wo', '> new words'])(
   },
 );
 
+test.each([
+  [
+    ['- new\n  - newer wo', '- new\n  - newer words\n  - newest\n- last'],
+    'n+ew / newer words / newest / last / a boat / a rope',
+  ],
+  [['New:\n\n1.', 'New:\n\n1. ', 'New:\n\n1. newer'], 'N+ew: / newer / a boat / a rope'],
+])(
+  'the list in %j goes on in place of another one after the writer has changed its first line',
+  (answers, expected) => {
+    const doc = read('- things\n  - a boat\n- a rope');
+    const tr = new Transform(doc);
+    let text = beginText(tr, passage(doc, 'things'), 'call', written(answers[0]!)!);
+    const { from } = find(tr.doc, 'ew');
+    tr.insert(from, schema.text('+', tr.doc.nodeAt(from)!.marks));
+    for (const answer of answers.slice(1)) text = continueText(tr, text, written(answer)!);
+    tr.doc.check();
+    expect(textOf(tr.doc)).toBe(expected);
+    expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
+  },
+);
+
 test.each(Object.entries(places))(
   'a text in place of %s stays when another version of the scene replaces the text around it',
   (_, place) => {
@@ -229,6 +250,8 @@ const randomAnswers = [
   '> new\n\nNewer.',
   '# New\n\nNewer.',
   'New:\n\n1. newer\n   - newest',
+  '- new\n  - newer\n  - newest\n- last',
+  'New:\n\n1. newer\n   - newest\n   - later\n2. last',
   '- new\n\n> newer\n\nNewest.',
 ];
 

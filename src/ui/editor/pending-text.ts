@@ -2,7 +2,7 @@ import { Fragment, type Node, type ResolvedPos, type Schema, type Slice } from '
 import { Selection } from '@tiptap/pm/state';
 import { ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
-import { difference, outOfEmptied, replacePassage } from './replaced-passage';
+import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
 /**
@@ -76,7 +76,7 @@ export function isChanged(doc: Node, { callId, written }: PendingText): boolean 
 
 /** Inserts the first words of a text. */
 export function beginText(tr: Transform, passage: DocumentRange, callId: string, written: Node): PendingText {
-  const step = replacePassage(tr.doc, passage, written, callId);
+  const step = replacePassage(tr.doc, passage, [written], callId);
   const { from, to, slice } = step;
   const original = tr.doc.slice(from, to);
   tr.step(step);
@@ -90,7 +90,9 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const place = placeOf(doc, text);
   if (!place || text.written.eq(written)) return text;
   if (isChanged(doc, text)) {
-    tr.step(continueChangedText(doc, text, written));
+    const step = continueChangedText(doc, text, written);
+    if (!step) return text;
+    tr.step(step);
     const to = place.to + tr.doc.content.size - doc.content.size;
     return { ...text, written, ways: waysIn(tr.doc, callId, { from: place.from, to }) };
   }
@@ -103,28 +105,28 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
 }
 
 /** Adds the new words of a text behind those that the writer has changed. */
-function continueChangedText(doc: Node, { callId, written: old }: PendingText, written: Node): ReplaceStep {
+function continueChangedText(doc: Node, { callId, written: old }: PendingText, written: Node) {
   const { to } = wordsOf(doc, callId)!;
   const [oldEnd, newEnd] = [Selection.atEnd(old).to, Selection.atEnd(written).to];
   // The last letters may mean something else now, such as a list. They are replaced if the writer has not changed them.
-  const outdated = Math.max(oldEnd - old.content.findDiffStart(written.content)!, 0);
+  const changedFrom = Selection.near(old.resolve(old.content.findDiffStart(written.content)!)).from;
+  // A sign such as "1." stays until the list item that it begins has words.
+  if (newEnd < changedFrom) return null;
+  const outdated = oldEnd - changedFrom;
   const lastLetters = (node: Node, end: number) => node.textBetween(end - outdated, end, '\n');
   const replaced = lastLetters(doc, to) === lastLetters(old, oldEnd) ? outdated : 0;
   const [from, $next] = [to - replaced, written.resolve(Math.min(oldEnd - replaced, newEnd))];
   // The rest of a line stays in the writer's paragraph, whatever blocks are around it.
   const isInLine = $next.parent.isTextblock;
   if (isInLine && $next.end() === newEnd) return new ReplaceStep(from, to, written.slice($next.pos, newEnd));
-  const isInOtherBlock = isInLine && doc.resolve(to).node(-1).type !== $next.node(-1).type;
-  const next = isInOtherBlock ? takeLineOut($next) : written.cut($next.pos);
-  return replacePassage(doc, { from, to }, next, callId, false);
+  const versions = [written.cut($next.pos), ...(isInLine ? [takeLineOut($next)] : [])];
+  return replacePassage(doc, { from, to }, versions, callId, false);
 }
 
-/** The text from a position on. The rest of its line is taken out of the blocks around it. */
-function takeLineOut($at: ResolvedPos): Node {
-  const { doc, pos } = $at;
-  const line = doc.type.schema.nodes.paragraph!.create(null, doc.slice(pos, $at.end()).content);
-  const $nextLine = outOfEmptied(doc.resolve($at.end()), 0, 1);
-  return doc.copy(Fragment.from(line).append(doc.cut($nextLine.pos).content));
+/** The text from a position on, in valid blocks. The rest of its line is taken out of the blocks around it. */
+function takeLineOut({ doc, pos }: ResolvedPos): Node {
+  const line = doc.copy(Fragment.from(doc.type.schema.nodes.paragraph!.create()));
+  return new Transform(line).replace(1, 1, doc.slice(pos)).doc;
 }
 
 function waysIn(doc: Node, callId: string, place: DocumentRange): PendingText['ways'] {

@@ -6,24 +6,26 @@ import type { DocumentRange } from './transactions';
  * Finds the step that replaces a passage by a model's text, and nothing else. The first words continue the writer's block
  * before the passage, and the last words join the one behind it, if these are of the same kind. All others get blocks of
  * their own, and so do all words of new text. If the text cuts a paragraph in two, the second half gets the id `restId`.
+ * The first version of the text that can continue the writer's block is taken.
  */
 export function replacePassage(
   doc: Node,
   passage: DocumentRange,
-  written: Node,
+  versions: Node[],
   restId: string,
   isNew = passage.from === passage.to,
 ): ReplaceStep {
   const sharedDepth = doc.resolve(passage.from).sharedDepth(passage.to);
   // Text that does not fit into the writer's innermost block is put into one further out.
-  for (const continuesBlock of isNew ? [false] : [true, false])
+  const ways = isNew ? [] : versions.map((written) => ({ written, continuesBlock: true }));
+  for (const way of [...ways, { written: versions.at(-1)!, continuesBlock: false }])
     for (let depth = sharedDepth; depth >= 0; depth--) {
-      const step = putAt(depth, continuesBlock);
+      const step = putAt(depth, way);
       if (step) return step;
     }
   throw new Error('The text fits nowhere');
 
-  function putAt(depth: number, continuesBlock: boolean): ReplaceStep | null {
+  function putAt(depth: number, { written, continuesBlock }: (typeof ways)[number]): ReplaceStep | null {
     const $from = outOfEmptied(doc.resolve(passage.from), depth, -1);
     const $to = outOfEmptied(doc.resolve(passage.to), depth, 1);
     // Paragraphs within a list become its items.
@@ -86,7 +88,8 @@ function joinBlocks(own: Node, block: Node, at: 0 | -1): Node | null {
   const [inner, ...others] = own.children;
   const joined = inner && joinBlocks(inner, inside.at(at)!, at);
   if (joined) return own.copy(Fragment.from([...inside.with(at, joined), ...others]));
-  const isList = isAlike && inside[0]!.type.name === 'listItem';
+  // Items can stand before the rest of the writer's list. Behind its beginning, the text has to continue a line.
+  const isList = at < 0 && isAlike && inside[0]!.type.name === 'listItem';
   return isList ? own.copy(Fragment.from([...inside, ...own.children])) : null;
 }
 
