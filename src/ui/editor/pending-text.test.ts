@@ -183,16 +183,18 @@ test.each(['> new wo', '> new words'])(
 
 test.each([
   [
+    'things',
     ['- new\n  - newer wo', '- new\n  - newer words\n  - newest\n- last'],
     'n+ew / newer words / newest / last / a boat / a rope',
   ],
-  [['New:\n\n1.', 'New:\n\n1. ', 'New:\n\n1. newer'], 'N+ew: / newer / a boat / a rope'],
+  ['things', ['New:\n\n1.', 'New:\n\n1. ', 'New:\n\n1. newer'], 'N+ew: / newer / a boat / a rope'],
+  ['boat', ['- new\n  - newer', '- new\n  - newer\n\nLast.'], 'n+ew / newer / Last. / a rope'],
 ])(
-  'the list in %j goes on in place of another one after the writer has changed its first line',
-  (answers, expected) => {
+  'a list that replaces another one up to %j goes on as in %j after the writer has changed its first line',
+  (last, answers, expected) => {
     const doc = read('- things\n  - a boat\n- a rope');
     const tr = new Transform(doc);
-    let text = beginText(tr, passage(doc, 'things'), 'call', written(answers[0]!)!);
+    let text = beginText(tr, passage(doc, 'things', last), 'call', written(answers[0]!)!);
     const { from } = find(tr.doc, 'ew');
     tr.insert(from, schema.text('+', tr.doc.nodeAt(from)!.marks));
     for (const answer of answers.slice(1)) text = continueText(tr, text, written(answer)!);

@@ -1,4 +1,4 @@
-import { Fragment, type Node, type ResolvedPos, type Schema, type Slice } from '@tiptap/pm/model';
+import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
 import { ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
@@ -93,8 +93,13 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     const step = continueChangedText(doc, text, written);
     if (!step) return text;
     tr.step(step);
-    const to = place.to + tr.doc.content.size - doc.content.size;
-    return { ...text, written, ways: waysIn(tr.doc, callId, { from: place.from, to }) };
+    // The step can end behind the blocks that the place ends in. The original content then does so too.
+    const end = Math.max(place.to, step.to);
+    const closed = doc.resolve(place.to).depth - doc.resolve(end).depth;
+    const { content, openStart, openEnd } = text.original;
+    const original = new Slice(content, openStart, Math.max(openEnd - closed, 0));
+    const to = end + tr.doc.content.size - doc.content.size;
+    return { ...text, original, written, ways: waysIn(tr.doc, callId, { from: place.from, to }) };
   }
   // The text is put in place anew, but the document only changes from the first difference on.
   const next = new Transform(doc);
