@@ -156,6 +156,15 @@ test('a model continues after words that the writer has changed', () => {
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
 });
 
+test('a model loses no letter of a phrase in bold type that the writer has changed before its end', () => {
+  const tr = new Transform(scene);
+  const text = beginText(tr, places['a whole paragraph']!, 'call', written('It **rose qui')!);
+  const { from } = find(tr.doc, 'ose');
+  tr.insert(from, schema.text('+', tr.doc.nodeAt(from)!.marks));
+  continueText(tr, text, written('It **rose quickly** and fell.')!);
+  expect(textOf(tr.doc)).toContain('It **r+ose quickly and fell. / ');
+});
+
 test('a model that writes in a list goes on with its word after the writer has pressed Enter before it', () => {
   const doc = read('- things\n  - a boat\n- a rope');
   const tr = new Transform(doc);

@@ -119,13 +119,24 @@ function continueChangedText(doc: Node, { callId, written: old }: PendingText, w
   if (newEnd < changedFrom) return null;
   const outdated = oldEnd - changedFrom;
   const lastLetters = (node: Node, end: number) => node.textBetween(end - outdated, end, '\n');
-  const replaced = lastLetters(doc, to) === lastLetters(old, oldEnd) ? outdated : 0;
-  const [from, $next] = [to - replaced, written.resolve(Math.min(oldEnd - replaced, newEnd))];
+  const oldLetters = lastLetters(old, oldEnd);
+  const from = lastLetters(doc, to) === oldLetters ? to - outdated : to;
+  const $changed = written.resolve(changedFrom);
+  const $next = from < to ? $changed : skipLetters($changed, oldLetters);
   // The rest of a line stays in the writer's paragraph, whatever blocks are around it.
   const isInLine = $next.parent.isTextblock;
   if (isInLine && $next.end() === newEnd) return new ReplaceStep(from, to, written.slice($next.pos, newEnd));
   const versions = [written.cut($next.pos), ...(isInLine ? [takeLineOut($next)] : [])];
   return replacePassage(doc, { from, to }, versions, callId, false);
+}
+
+/** Skips old letters in a new version of their line, which may lack signs such as "**". */
+function skipLetters($at: ResolvedPos, letters: string): ResolvedPos {
+  const { $from } = Selection.near($at);
+  const line = $from.doc.textBetween($from.pos, $from.end(), '', '\n');
+  let count = 0;
+  for (const letter of letters.split('')) if (letter === line[count]) count++;
+  return $from.doc.resolve($from.pos + count);
 }
 
 /** The text from a position on, in valid blocks. The rest of its line is taken out of the blocks around it. */
