@@ -90,7 +90,9 @@ function readList(lines: string[], start: number, depth: number, list: ListKind)
     }
     if (at < lines.length && isBlank(lines[at]!)) at += 1;
     const blocks = parseMarkdownLines(itemLines, depth + 1);
-    items.push({ type: 'listItem', content: blocks.length ? blocks : [paragraph([])] });
+    // An item must begin with a paragraph, while a model may write "- # Title" or "- > quotation".
+    const content = blocks[0]?.type === 'paragraph' ? blocks : [paragraph([]), ...blocks];
+    items.push({ type: 'listItem', content });
   }
   return { node: { type: list.type, content: items }, end: at };
 }
