@@ -87,7 +87,10 @@ describe('light Markdown', () => {
     ['> A\n>\n> B\nC', [node('blockquote', p('A'), p('B')), p('C')]],
     ['- A\n  - B', [list([p('A'), list([p('B')])])]],
     ['- A\n\n  - B', [list([p('A')], [p('B')])]],
-    ['- # Title\n- - > A', [list([p(), heading(1, 'Title')], [p(), list([p(), node('blockquote', p('A'))])])]],
+    [
+      '- # Title\n- - > A',
+      [list([p(), heading(1, 'Title')], [p(), list([p(), node('blockquote', p('A'))])])],
+    ],
     [
       '1. A\n7. B\n- C',
       [node('orderedList', node('listItem', p('A')), node('listItem', p('B'), list([p('C')])))],
