@@ -63,7 +63,7 @@ export function replacePassage(
 }
 
 /** Moves an end of a passage out of the blocks of which nothing would remain beside it. */
-export function outOfEmptied($end: ResolvedPos, depth: number, side: -1 | 1): ResolvedPos {
+function outOfEmptied($end: ResolvedPos, depth: number, side: -1 | 1): ResolvedPos {
   const isEmptied = $end.depth > depth && !(side < 0 ? $end.nodeBefore : $end.nodeAfter);
   return isEmptied ? outOfEmptied($end.doc.resolve($end.pos + side), depth, side) : $end;
 }

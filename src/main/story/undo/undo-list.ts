@@ -229,11 +229,14 @@ const undoSteps = {
   novel: stepsIn(notUndone, newestFirst, { isOfNovel: true }),
 };
 /** Groups are redone as a whole, or not at all. */
-const isOfWholeGroup = sql`not exists (select 1 from ${history} as part
-  where part.group_id = ${history.groupId} and part.invalidated_at is not null)`;
+const redoableGroup = and(
+  redoable,
+  sql`not exists (select 1 from ${history} as part
+    where part.group_id = ${history.groupId} and part.invalidated_at is not null)`,
+)!;
 const redoSteps = {
-  all: stepsIn(and(redoable, isOfWholeGroup)!, latestUndoneFirst, { isOfNovel: false }),
-  novel: stepsIn(and(redoable, isOfWholeGroup)!, latestUndoneFirst, { isOfNovel: true }),
+  all: stepsIn(redoableGroup, latestUndoneFirst, { isOfNovel: false }),
+  novel: stepsIn(redoableGroup, latestUndoneFirst, { isOfNovel: true }),
 };
 
 /** The first entry of a scope. */
