@@ -1,5 +1,6 @@
-import { IconButton, type IconButtonProps, type SvgIcon, Tooltip } from '@mui/material';
+import { IconButton, type IconButtonProps, type SvgIcon } from '@mui/material';
 import type { ReactNode } from 'react';
+import { Tooltip } from '../kit/look/Tooltip';
 
 interface IconActionProps extends Omit<IconButtonProps, 'onClick'> {
   icon: typeof SvgIcon;

@@ -6,10 +6,10 @@ import StrikethroughS from '@mui/icons-material/StrikethroughS';
 import Undo from '@mui/icons-material/Undo';
 import IconButton from '@mui/material/IconButton';
 import ToggleButton from '@mui/material/ToggleButton';
-import Tooltip from '@mui/material/Tooltip';
 import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
 import { useTexts } from '../i18n/use-texts';
+import { Tooltip } from '../kit/look/Tooltip';
 
 /** The buttons of every toolbar for rich text. Without an editor they are disabled. */
 

@@ -1,5 +1,5 @@
 import TextFormat from '@mui/icons-material/TextFormat';
-import { IconButton, Tooltip } from '@mui/material';
+import { IconButton } from '@mui/material';
 import { useMemo } from 'react';
 import { toEditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
@@ -8,6 +8,7 @@ import { isEmptyText, type TextChange, useTextSync } from '../editor/text-sync';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/fields/LabeledField';
+import { Tooltip } from '../kit/look/Tooltip';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import type { RewriteTarget } from '../kit/window-events';
 import { useMarkedLore } from '../novel/lore-of-novel';

@@ -1,7 +1,8 @@
-import { Box, ButtonBase, Tooltip } from '@mui/material';
+import { Box, ButtonBase } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
 import { useTexts } from '../i18n/use-texts';
 import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
+import { Tooltip } from '../kit/look/Tooltip';
 import { useSavingStatus } from '../kit/saving/SavingStatusProvider';
 import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './ai-status';
 import { useProviderStatuses } from './provider-statuses';

@@ -1,8 +1,9 @@
-import { Box, Chip, Tooltip, Typography } from '@mui/material';
+import { Box, Chip, Typography } from '@mui/material';
 import { useLocale } from 'react-admin';
 import type { TokenEstimate } from '#shared/records/chat';
 import { oneDecimal } from '../../i18n/one-decimal';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 
 interface DraftEstimateProps {
   estimate: TokenEstimate | null;

@@ -1,6 +1,7 @@
-import { Box, Button, type ButtonProps, Tooltip, Typography } from '@mui/material';
+import { Box, Button, type ButtonProps, Typography } from '@mui/material';
 import { type KeyboardEvent, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import type { Thread } from '../thread/use-thread';
 import { MessageField } from './MessageField';

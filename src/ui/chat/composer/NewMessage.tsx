@@ -1,9 +1,10 @@
 import AttachFile from '@mui/icons-material/AttachFile';
 import Send from '@mui/icons-material/Send';
 import Stop from '@mui/icons-material/Stop';
-import { Box, Button, IconButton, Tooltip } from '@mui/material';
+import { Box, Button, IconButton } from '@mui/material';
 import { useState } from 'react';
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import { stopReply } from '../request-reply';
 import { offerNovelLink, togglePin } from '../thread/pinned-attachments';

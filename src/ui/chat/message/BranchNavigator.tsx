@@ -1,9 +1,10 @@
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import ChevronRight from '@mui/icons-material/ChevronRight';
-import { Box, IconButton, Tooltip, Typography } from '@mui/material';
+import { Box, IconButton, Typography } from '@mui/material';
 import { useContext } from 'react';
 import type { ChatBranchSlot } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { ThreadActionsContext } from '../thread/message-actions';
 
 /** Switches between alternative continuations of a chat. */

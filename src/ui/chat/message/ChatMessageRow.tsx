@@ -1,9 +1,10 @@
-import { Box, Chip, Tooltip, Typography } from '@mui/material';
+import { Box, Chip, Typography } from '@mui/material';
 import type { Theme } from '@mui/material/styles';
 import { memo, useState } from 'react';
 import { useLocale } from 'react-admin';
 import type { ChatBranchSlot, ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { Reasoning } from '../../models/Reasoning';
 import { chatRoleLabel } from '../role-label';
 import { useSearchMarks } from '../search/ChatSearchProvider';

@@ -2,9 +2,10 @@ import Build from '@mui/icons-material/BuildOutlined';
 import CheckCircle from '@mui/icons-material/CheckCircleOutlined';
 import ErrorIcon from '@mui/icons-material/ErrorOutlined';
 import RemoveCircle from '@mui/icons-material/RemoveCircleOutlined';
-import { Box, CircularProgress, Stack, Tooltip, Typography } from '@mui/material';
+import { Box, CircularProgress, Stack, Typography } from '@mui/material';
 import type { ChatToolInvocation } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { describeArguments, outcomeOf } from './metadata';
 
 const icons = {

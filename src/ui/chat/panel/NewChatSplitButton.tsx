@@ -1,8 +1,9 @@
 import Add from '@mui/icons-material/Add';
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
-import { Button, ButtonGroup, Menu, MenuItem, Tooltip } from '@mui/material';
+import { Button, ButtonGroup, Menu, MenuItem } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { useMenu } from '../../kit/lists/menu';
+import { Tooltip } from '../../kit/look/Tooltip';
 
 interface NewChatSplitButtonProps {
   disabled?: boolean;

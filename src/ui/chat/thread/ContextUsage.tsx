@@ -1,9 +1,10 @@
-import { Box, CircularProgress, Tooltip, Typography } from '@mui/material';
+import { Box, CircularProgress, Typography } from '@mui/material';
 import { useLocale } from 'react-admin';
 import type { ChatMessage } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 import { oneDecimal } from '../../i18n/one-decimal';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { useChatStream } from '../streaming-store';
 
 interface ContextUsageProps {

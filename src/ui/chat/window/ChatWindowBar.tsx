@@ -1,8 +1,9 @@
 import CallMerge from '@mui/icons-material/CallMerge';
-import { Box, Button, Tooltip, Typography } from '@mui/material';
+import { Box, Button, Typography } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { isMacPlatform } from '../../kit/platform';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { shownChatTitle } from '../conversations';

@@ -1,4 +1,5 @@
-import { IconButton, type IconButtonProps, Tooltip } from '@mui/material';
+import { IconButton, type IconButtonProps } from '@mui/material';
+import { Tooltip } from '../look/Tooltip';
 import { noDrag } from './WindowTitleBar';
 
 /** A round button with an icon for the bars. Its tooltip shows its name. */

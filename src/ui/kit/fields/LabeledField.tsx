@@ -8,11 +8,11 @@ import {
   Stack,
   type SxProps,
   type Theme,
-  Tooltip,
 } from '@mui/material';
 import Typography from '@mui/material/Typography';
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../look/Tooltip';
 
 export interface LabeledFieldProps {
   staticLabel?: string;

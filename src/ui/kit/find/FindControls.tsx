@@ -1,6 +1,7 @@
 import Search from '@mui/icons-material/Search';
-import { Box, type BoxProps, IconButton, InputBase, ToggleButton, Tooltip } from '@mui/material';
+import { Box, type BoxProps, IconButton, InputBase, ToggleButton } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { Tooltip } from '../look/Tooltip';
 
 interface FindActions {
   setQuery: (query: string) => void;

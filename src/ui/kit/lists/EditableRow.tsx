@@ -1,6 +1,7 @@
 import Delete from '@mui/icons-material/DeleteOutline';
-import { Box, type BoxProps, IconButton, Tooltip } from '@mui/material';
+import { Box, type BoxProps, IconButton } from '@mui/material';
 import { useState } from 'react';
+import { Tooltip } from '../look/Tooltip';
 import { DeletionDialog } from '../notices/DeletionDialog';
 import { DragHandle } from '../sorting/DragHandle';
 

@@ -8,13 +8,13 @@ import {
   MenuItem,
   type SxProps,
   type Theme,
-  Tooltip,
 } from '@mui/material';
 import type { LabelColor } from '#shared/records/labels';
 import { useTexts } from '../../i18n/use-texts';
 import { useMenu } from '../lists/menu';
 import { ColorSwatch } from './ColorSwatch';
 import { type colorOptions, colorPalette, useNamedColors } from './label-colors';
+import { Tooltip } from './Tooltip';
 
 interface ColorPickerMenuProps {
   value?: LabelColor | null;

@@ -1,11 +1,11 @@
 import Check from '@mui/icons-material/Check';
 import ButtonBase from '@mui/material/ButtonBase';
 import type { SxProps, Theme } from '@mui/material/styles';
-import Tooltip from '@mui/material/Tooltip';
 import type { MouseEvent } from 'react';
 import { isLabelColor } from '#shared/records/labels';
 import { useTexts } from '../../i18n/use-texts';
 import { colorPalette } from './label-colors';
+import { Tooltip } from './Tooltip';
 
 interface ColorSwatchProps {
   /** The name of a label colour, or any CSS colour. */

@@ -1,5 +1,5 @@
 import Delete from '@mui/icons-material/DeleteOutline';
-import { Box, IconButton, InputBase, Tooltip } from '@mui/material';
+import { Box, IconButton, InputBase } from '@mui/material';
 import type { MouseEvent } from 'react';
 import { loreFieldSelectOptions } from '#shared/channels/lore';
 import { isLabelColor } from '#shared/records/labels';
@@ -8,6 +8,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { useRequiredText } from '../../kit/fields/required-text';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { DragHandle } from '../../kit/sorting/DragHandle';

@@ -1,4 +1,4 @@
-import { Alert, Box, Button, FormControlLabel, Stack, Switch, Tooltip, Typography } from '@mui/material';
+import { Alert, Box, Button, FormControlLabel, Stack, Switch, Typography } from '@mui/material';
 import { useEffect, useMemo } from 'react';
 import { useLocaleState, useNotify } from 'react-admin';
 import { llmProviders } from '#shared/channels/models';
@@ -9,6 +9,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { ignoreSecondClick } from '../../kit/keys/clicks';
 import { useWebLink } from '../../kit/link';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { ConnectionFields } from './ConnectionFields';

@@ -1,9 +1,10 @@
 import Clear from '@mui/icons-material/Clear';
-import { Box, IconButton, InputAdornment, TextField, Tooltip } from '@mui/material';
+import { Box, IconButton, InputAdornment, TextField } from '@mui/material';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { choosesModel, type ProviderConnectionField, providerConnectionFields } from './connection-fields';
 import { type ConnectionForm, splitHost } from './connection-form';
 import { formatModelOptionLabel } from './connection-labels';

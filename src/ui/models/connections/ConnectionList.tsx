@@ -1,8 +1,9 @@
 import Add from '@mui/icons-material/Add';
-import { Box, Button, Chip, ListItemButton, Tooltip, Typography } from '@mui/material';
+import { Box, Button, Chip, ListItemButton, Typography } from '@mui/material';
 import { providerDefinitions } from '#shared/models/providers';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import { providerStatusChips, providerStatusLabel, type ShownStatus } from './connection-labels';

@@ -10,7 +10,6 @@ import {
   ListItem,
   TextField,
   ToggleButton,
-  Tooltip,
   Typography,
 } from '@mui/material';
 import { useState } from 'react';
@@ -18,6 +17,7 @@ import { useLocaleState } from 'react-admin';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { readableChipSx } from './ConnectionList';
 import { formatTimestamp, reasoningCapabilityChipLabel } from './connection-labels';
 import { ModelTraitsEditor } from './ModelTraitsEditor';

@@ -1,12 +1,13 @@
 import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import Delete from '@mui/icons-material/DeleteOutline';
-import { Box, ButtonBase, Card, Collapse, IconButton, Tooltip, Typography } from '@mui/material';
+import { Box, ButtonBase, Card, Collapse, IconButton, Typography } from '@mui/material';
 import { useMemo, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { promptModels } from '#shared/channels/prompts';
 import type { PromptModel } from '#shared/records/prompts';
 import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';

@@ -1,6 +1,7 @@
-import { Chip, Tooltip } from '@mui/material';
+import { Chip } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
+import { Tooltip } from '../../kit/look/Tooltip';
 import type { ContentSelectionItem } from './input-values';
 import { findContent, type StoryContent } from './story-content';
 

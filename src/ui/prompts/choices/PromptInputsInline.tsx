@@ -1,8 +1,9 @@
 import Edit from '@mui/icons-material/EditOutlined';
-import { Box, Button, IconButton, Tooltip } from '@mui/material';
+import { Box, Button, IconButton } from '@mui/material';
 import type { PromptInput } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { optionsOf, settingsOf } from '../input-settings';
 import {
   CheckboxField,

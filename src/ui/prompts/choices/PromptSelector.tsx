@@ -1,8 +1,9 @@
-import { Box, ButtonGroup, Tooltip } from '@mui/material';
+import { Box, ButtonGroup } from '@mui/material';
 import { useState } from 'react';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import type { ModelOption } from '../../models/model-options';
 import { ModelMenu } from './ModelMenu';
 import type { ModelChoices } from './model-items';

@@ -1,7 +1,8 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
-import { Box, Tooltip } from '@mui/material';
+import { Box } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { useUIState } from '../../kit/frame/UIStateProvider';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { type PromptWarning, resolvePromptWarning } from './prompt-warning';
 
 const texts: Record<PromptWarning, string> = {

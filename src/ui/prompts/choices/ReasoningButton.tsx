@@ -1,10 +1,11 @@
 import Psychology from '@mui/icons-material/PsychologyOutlined';
-import { Button, Popover, Tooltip } from '@mui/material';
+import { Button, Popover } from '@mui/material';
 import { useState } from 'react';
 import { chooseReasoningEffort } from '#shared/models/reasoning';
 import type { ReasoningCapability, ReasoningEffort } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
 import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { reasoningEffortLabel } from './reasoning-labels';
 
 interface ReasoningButtonProps {

@@ -2,8 +2,9 @@ import KeyboardArrowDown from '@mui/icons-material/KeyboardArrowDown';
 import Memory from '@mui/icons-material/Memory';
 import PlayCircle from '@mui/icons-material/PlayCircleOutlined';
 import Tune from '@mui/icons-material/Tune';
-import { Box, Button, CircularProgress, Tooltip, Typography } from '@mui/material';
+import { Box, Button, CircularProgress, Typography } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import type { PromptSelectorProps } from './PromptSelector';
 import type { SelectorTexts } from './selector-texts';
 

@@ -7,9 +7,9 @@ import {
   ListItemText,
   ListSubheader,
   MenuItem,
-  Tooltip,
 } from '@mui/material';
 import type { ReactElement } from 'react';
+import { Tooltip } from '../../kit/look/Tooltip';
 import type { ModelOption } from '../../models/model-options';
 
 type Translate = (key: string) => string;

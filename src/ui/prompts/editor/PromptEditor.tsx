@@ -1,8 +1,9 @@
 import LibraryBooks from '@mui/icons-material/LibraryBooksOutlined';
-import { Alert, IconButton, Tooltip } from '@mui/material';
+import { Alert, IconButton } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { PromptOptionsMenu, type PromptOptionsMenuProps } from './PromptOptionsMenu';
 import { PromptSheet } from './PromptSheet';
 import { useMissingComponents, useOmittedContext, usePrompt } from './use-prompt';

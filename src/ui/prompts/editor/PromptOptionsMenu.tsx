@@ -1,5 +1,5 @@
 import MoreVert from '@mui/icons-material/MoreVert';
-import { IconButton, Menu, MenuItem, Tooltip } from '@mui/material';
+import { IconButton, Menu, MenuItem } from '@mui/material';
 import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotify } from 'react-admin';
@@ -8,6 +8,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useMenu } from '../../kit/lists/menu';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { useDeletion, without } from '../../kit/records/pending-changes';
 import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';

@@ -1,12 +1,13 @@
 import Add from '@mui/icons-material/Add';
 import Delete from '@mui/icons-material/DeleteOutline';
 import SortByAlpha from '@mui/icons-material/SortByAlpha';
-import { Box, Button, IconButton, InputBase, Tooltip } from '@mui/material';
+import { Box, Button, IconButton, InputBase } from '@mui/material';
 import { useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { DragHandle } from '../../kit/sorting/DragHandle';
 import { SortableList } from '../../kit/sorting/SortableList';
 import type { PromptDropdownOption } from '../input-settings';

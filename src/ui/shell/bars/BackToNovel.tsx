@@ -1,10 +1,11 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
-import { IconButton, Tooltip } from '@mui/material';
+import { IconButton } from '@mui/material';
 import { useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useLink } from '../../kit/link';
+import { Tooltip } from '../../kit/look/Tooltip';
 
 /** The address of the page that the writer last visited in a novel. */
 let lastNovelAddress: string | null = null;

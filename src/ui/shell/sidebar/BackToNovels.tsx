@@ -1,7 +1,8 @@
 import ArrowBack from '@mui/icons-material/ArrowBack';
-import { IconButton, Tooltip } from '@mui/material';
+import { IconButton } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { useLink } from '../../kit/link';
+import { Tooltip } from '../../kit/look/Tooltip';
 
 export function BackToNovels() {
   const name = useTexts()('system.novelSidebar.backToNovels_action_command');

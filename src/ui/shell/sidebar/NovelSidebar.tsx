@@ -1,11 +1,12 @@
 import ChevronLeft from '@mui/icons-material/ChevronLeft';
-import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme, Tooltip } from '@mui/material';
+import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
 import { useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { keepFocus } from '../../kit/bars/keep-focus';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { isMacPlatform } from '../../kit/platform';
 import { rememberLeftText } from '../../novel/CardBesideSidebar';

@@ -1,13 +1,14 @@
 import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import Redo from '@mui/icons-material/Redo';
 import Undo from '@mui/icons-material/Undo';
-import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem, Tooltip } from '@mui/material';
+import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
 import { type UIEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
 import { bridge } from '../../kit/bridge';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { useStore } from '../../kit/store';
 import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';

@@ -1,8 +1,9 @@
 import WarningAmber from '@mui/icons-material/WarningAmber';
-import { Alert, Box, Button, Tooltip } from '@mui/material';
+import { Alert, Box, Button } from '@mui/material';
 import { useMemo, useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { messageOf } from '../../kit/errors';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { useStore } from '../../kit/store';
 import { announce } from '../../kit/window-events';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';

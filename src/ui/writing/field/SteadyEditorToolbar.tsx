@@ -1,13 +1,14 @@
 import FormatClear from '@mui/icons-material/FormatClear';
 import FormatListBulleted from '@mui/icons-material/FormatListBulleted';
 import FormatListNumbered from '@mui/icons-material/FormatListNumbered';
-import { Box, IconButton, Tooltip, Typography } from '@mui/material';
+import { Box, IconButton, Typography } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { memo, type ReactNode } from 'react';
 import { EditorToggle, HistoryButtons, MarkToggle } from '../../editor/FormatButtons';
 import { HighlightColorPicker } from '../../editor/HighlightColorPicker';
 import { useEditorRerender } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
+import { Tooltip } from '../../kit/look/Tooltip';
 import { asParagraphs, BlockStylePicker } from './BlockStylePicker';
 
 interface SteadyEditorToolbarProps {

@@ -1,9 +1,10 @@
 import AutoFixHigh from '@mui/icons-material/AutoFixHigh';
 import AutoFixNormalOutlined from '@mui/icons-material/AutoFixNormalOutlined';
-import { Alert, IconButton, Popover, Tooltip, Typography } from '@mui/material';
+import { Alert, IconButton, Popover, Typography } from '@mui/material';
 import { useState } from 'react';
 import type { AutocorrectContext, SpellcheckSettings } from '#shared/records/textcheck';
 import { useTexts } from '../../../i18n/use-texts';
+import { Tooltip } from '../../../kit/look/Tooltip';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { SettingSwitch } from './SettingSwitch';
 
