@@ -1,5 +1,5 @@
-import { Activity, type ReactNode, useContext } from 'react';
-import { UNSAFE_LocationContext as LocationContext } from 'react-router';
+import { Activity, type ReactNode, useContext, useEffect, useMemo, useRef } from 'react';
+import { createPath, UNSAFE_LocationContext as LocationContext } from 'react-router';
 import { prerenderedPage } from '../kit/frame/prerendered-page';
 import { useStore } from '../kit/store';
 import { isPageOfNovel } from './areas';
@@ -11,11 +11,37 @@ export function NovelPages({ children }: { children: ReactNode }) {
   const here = useContext(LocationContext);
   const isOpen = isPageOfNovel(here.location.pathname);
   const prerendered = useStore(prerenderedPage);
-  const shown = isOpen ? here : prerendered;
-  if (!shown) return null;
+  // The page that was rendered ahead keeps its location when it opens. With an equal one, all of it would render again.
+  const opened = useMemo(() => {
+    const ahead = prerenderedPage.read();
+    const isAhead =
+      ahead?.navigationType === here.navigationType &&
+      createPath(ahead.location) === createPath(here.location);
+    return isAhead ? ahead : here;
+  }, [here]);
+  const shown = isOpen ? opened : prerendered;
+  const stage = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const observer = new MutationObserver(() => layOutHidden(stage.current!.firstElementChild));
+    observer.observe(stage.current!, { childList: true });
+    return () => observer.disconnect();
+  }, []);
   return (
-    <Activity mode={isOpen ? 'visible' : 'hidden'}>
-      <LocationContext value={shown}>{children}</LocationContext>
-    </Activity>
+    <div ref={stage} style={{ display: 'contents' }}>
+      {shown && (
+        <Activity mode={isOpen ? 'visible' : 'hidden'}>
+          <LocationContext value={shown}>{children}</LocationContext>
+        </Activity>
+      )}
+    </div>
   );
+}
+
+/** Lays out a hidden page once. The browser then has its fonts ready, and shows the page 10 ms sooner when it opens. */
+function layOutHidden(page: Element | null) {
+  if (!(page instanceof HTMLElement) || page.style.display !== 'none') return;
+  const { cssText } = page.style;
+  page.style.cssText = 'position: fixed; visibility: hidden';
+  page.getBoundingClientRect();
+  page.style.cssText = cssText;
 }

@@ -14,8 +14,8 @@ export function prerenderPage(path: string) {
     search: '',
     hash: '',
     state: null,
-    key: 'prerendered',
+    key: crypto.randomUUID(),
     ...parsePath(path),
   };
-  prerenderedPage.set({ location, navigationType: NavigationType.Pop });
+  prerenderedPage.set({ location, navigationType: NavigationType.Push });
 }

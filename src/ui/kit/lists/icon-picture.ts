@@ -2,13 +2,13 @@ import type SvgIcon from '@mui/material/SvgIcon';
 import { Children, isValidElement, type ReactElement, type ReactNode } from 'react';
 
 /**
- * An icon as an image for a style sheet. The browser visits every SVG element of the page at each typed letter: 300 of
- * them take a tenth of the letter's time in a long novel.
+ * The address of an icon as an image for a style sheet. The browser visits every SVG element of the page at each typed
+ * letter: 300 of them take a tenth of the letter's time in a long novel.
  */
 export function iconPicture(Icon: typeof SvgIcon, color: string): string {
   const shapes = Children.toArray(shapesOf(Icon)).map(writeShape).join('');
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="${color}">${shapes}</svg>`;
-  return `url("data:image/svg+xml,${encodeURIComponent(drawing)}")`;
+  return `data:image/svg+xml,${encodeURIComponent(drawing)}`;
 }
 
 /** Returns the shapes of an icon. The library exports only components, so this calls the component's render function. */

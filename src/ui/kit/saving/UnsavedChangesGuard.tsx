@@ -76,6 +76,8 @@ export function useLateNavigate() {
       navigations += 1;
       const navigation = navigations;
       const path = await laterPath;
+      // In the click itself, React would run all effects of the new page before it appears.
+      await new Promise((resolve) => setTimeout(resolve));
       if (navigation === navigations) navigate(path, options);
     },
     [navigate],

@@ -164,8 +164,11 @@ function useNovelOpening(novel: Novel | undefined) {
     onBlur: cancel,
     onClick: () => {
       returnToWriting();
-      setOpening(true);
-      navigate(prepareNovel(opening())).finally(() => setOpening(false));
+      const fading = setTimeout(setOpening, 200, true);
+      navigate(prepareNovel(opening())).finally(() => {
+        clearTimeout(fading);
+        setOpening(false);
+      });
     },
     'aria-busy': isOpening,
     style: { opacity: isOpening ? 0.5 : 1, transition: 'opacity 300ms' },
