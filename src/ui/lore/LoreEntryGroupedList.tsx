@@ -5,7 +5,6 @@ import { LABEL_COLORS } from '#shared/records/labels';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useArrowKeyList } from '../kit/lists/arrow-key-list';
-import { chunksOf } from '../kit/lists/chunks';
 import { stripeColor } from '../kit/look/label-colors';
 import { iconStyles } from './card-icons';
 import { useCardParts } from './card-parts';
@@ -55,21 +54,18 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
   return (
     <Box {...list} data-hidden={hidden.join(' ')} sx={style}>
       {grouped.map(({ group, members }) => (
-        <section key={group} aria-label={translate(`lore.sidebar.groups.${group}`)}>
+        <section
+          key={group}
+          aria-label={translate(`lore.sidebar.groups.${group}`)}
+          style={{ containIntrinsicBlockSize: `auto ${members.length * ESTIMATED_CARD_HEIGHT}px` }}
+        >
           <h2>
             {translate(`lore.sidebar.groups.${group}`)}
             <span>{translate('prompts.masterView.entryCount.label', { smart_count: members.length })}</span>
           </h2>
-          {chunksOf(
-            members.filter(({ id }) => drawnIds.has(id)),
-            ({ id }) => id,
-          ).map(({ key, items }) => (
-            <div
-              key={key}
-              className="lore-cards"
-              style={{ containIntrinsicBlockSize: `auto ${items.length * ESTIMATED_CARD_HEIGHT}px` }}
-            >
-              {items.map((entry) => (
+          {members.map(
+            (entry) =>
+              drawnIds.has(entry.id) && (
                 <LoreEntryCard
                   key={entry.id}
                   entry={entry}
@@ -80,9 +76,8 @@ export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: 
                   onPinEntry={pin}
                   isFloaterPinned={pinnedEntryIds.includes(entry.id)}
                 />
-              ))}
-            </div>
-          ))}
+              ),
+          )}
         </section>
       ))}
     </Box>
@@ -111,7 +106,7 @@ const style: SxProps<Theme> = (theme) => ({
   },
   'h2 > span': { ml: 'auto', fontWeight: 400 },
   'section:first-of-type h2': { pt: 0 },
-  '.lore-cards': { contentVisibility: 'auto' },
+  section: { contentVisibility: 'auto' },
   '.lore-card': { display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', pb: 1 },
   '.lore-card > *': { gridArea: '1 / 1' },
   '.lore-card > button[data-stop]': {
