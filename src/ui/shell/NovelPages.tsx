@@ -16,6 +16,7 @@ export function NovelPages({ children }: { children: ReactNode }) {
     const ahead = prerenderedPage.read();
     const isAhead =
       ahead?.navigationType === here.navigationType &&
+      ahead.location.state === here.location.state &&
       createPath(ahead.location) === createPath(here.location);
     return isAhead ? ahead : here;
   }, [here]);
