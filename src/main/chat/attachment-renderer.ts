@@ -179,17 +179,17 @@ export class ChatAttachmentRenderer {
     const where = and(eq(chaptersTable.id, id), eq(chaptersTable.state, 'active'));
     const chapter = this.db.select().from(chaptersTable).where(where).get();
     if (!chapter || context.structureMode === 'scenes_only') return null;
-    return this.renderPart('Chapter', chapter, eq(chaptersTable.id, id), context);
+    return this.renderActOrChapter('Chapter', chapter, eq(chaptersTable.id, id), context);
   }
 
   private renderAct(id: string, context: RenderContext): RenderedPart {
     const where = and(eq(actsTable.id, id), eq(actsTable.state, 'active'));
     const act = this.db.select().from(actsTable).where(where).get();
     if (!act || context.structureMode !== 'acts_chapters_scenes') return null;
-    return this.renderPart('Act', act, eq(actsTable.id, id), context);
+    return this.renderActOrChapter('Act', act, eq(actsTable.id, id), context);
   }
 
-  private renderPart(
+  private renderActOrChapter(
     kind: 'Act' | 'Chapter',
     { title: ownTitle, position }: { title: string; position: number },
     where: SQL,

@@ -40,8 +40,8 @@ export function planDeletion(
 function findDeleted(tree: BranchTree, { id: messageId, branchId }: ChatMessage) {
   const ownMessages = tree.ownMessages(branchId);
   const from = ownMessages.findIndex(({ id }) => id === messageId);
-  const { dedupeFirstOwnMessageId: repeatedQuestionId } = tree.origin(branchId);
-  const becomesEmpty = ownMessages.slice(0, from).every(({ id }) => id === repeatedQuestionId);
+  const { dedupeFirstOwnMessageId: hiddenQuestionId } = tree.origin(branchId);
+  const becomesEmpty = ownMessages.slice(0, from).every(({ id }) => id === hiddenQuestionId);
   const deletesBranch = becomesEmpty && Boolean(tree.branchById.get(branchId)?.parentBranchId);
   const deletedBranchIds = new Set(deletesBranch ? [branchId] : []);
   const deletedMessageIds = new Set(deletesBranch ? [] : ownMessages.slice(from).map(({ id }) => id));

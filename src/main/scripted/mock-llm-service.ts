@@ -30,7 +30,7 @@ export class MockLlmService implements LlmService {
     callbacks: GenerationCallbacks,
     _modelSelection?: ModelConfig | null,
     { abortSignal }: CompletionOpts = {},
-    { plugins = [] }: GenerateOptions = {},
+    { plugins: toolProviders = [] }: GenerateOptions = {},
   ): Promise<void> {
     log.info('Using MockLlmService for E2E test.');
     // Like the real service, it fails when the writer has set up no connection.
@@ -43,7 +43,7 @@ export class MockLlmService implements LlmService {
       messages.findLast(({ role, content }) => role === 'user' && content.trim())?.content ?? '';
     try {
       const command = parseE2ECommand(question);
-      const outcome = command ? await runE2EToolCommand(command, plugins[0], callbacks) : '';
+      const outcome = command ? await runE2EToolCommand(command, toolProviders[0], callbacks) : '';
       const text = [outcome, ...messages.map(({ content }) => stripE2EDirectives(content))].join(' ');
       await write(text.trim().split(/\s+/), parseE2EStreamConfig(question), callbacks, abortSignal);
       callbacks.onThinking?.(false);

@@ -19,7 +19,7 @@ export function richTextToMarkdown(value: unknown): string {
   return readRichText(value, docToMarkdown, simpleHtmlToMarkdown);
 }
 
-/** The text of a value that has one line. It is plain text, or an older formatted text. */
+/** The text of a one-line value. It is plain text, in which tags are text too. Older values may be documents. */
 export function lineToPlainText(value: string): string {
   const document = parseEditorDocument(value);
   return inOneLine(document ? docToPlainText(document) : value);

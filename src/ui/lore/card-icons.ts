@@ -16,8 +16,8 @@ const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: Pan
 const loaded = new Map<string, HTMLImageElement>();
 
 /**
- * The styles for the icons on the cards of the lore. As background images they need no elements of their own: with hundreds
- * of cards beside a novel of 300,000 words, that and the other savings of the cards take some 2 ms off each key.
+ * The styles for the icons on the cards of the lore. They are background images, because the browser visits every SVG
+ * element at each typed letter, and there may be hundreds of cards.
  */
 export function iconStyles({ text, action }: Theme['palette']) {
   const show = (Icon: typeof SvgIcon, color = text.secondary) => {

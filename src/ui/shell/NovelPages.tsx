@@ -11,7 +11,7 @@ export function NovelPages({ children }: { children: ReactNode }) {
   const here = useContext(LocationContext);
   const isOpen = isPageOfNovel(here.location.pathname);
   const prerendered = useStore(prerenderedPage);
-  // The page that was rendered ahead keeps its location when it opens. With an equal one, all of it would render again.
+  // The page that was rendered ahead keeps its location object. A new one, even an equal one, would render it all again.
   const opened = useMemo(() => {
     const ahead = prerenderedPage.read();
     const isAhead =

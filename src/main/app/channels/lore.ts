@@ -8,7 +8,7 @@ export function registerLore(router: Router, services: Services): void {
     services;
 
   answerRecords(router, channels.loreGroups, loreGroups);
-  answerRecords(router, channels.loreEntries, loreEntries, { afterwards: loreEntries.whenMentionsUpdated });
+  answerRecords(router, channels.loreEntries, loreEntries, { replyAfter: loreEntries.whenMentionsUpdated });
   answerData(router, channels.loreEntries.getOutline, (novelId) => loreEntries.outline(novelId));
   answerRecords(router, channels.loreFields, loreFields);
   router.answer(channels.loreFields.reorderOptions, ({ loreFieldId, optionIds }) =>

@@ -6,7 +6,7 @@ import { answerData, answerRecords } from './records';
 export function registerNovels(router: Router, services: Services): void {
   const { novels, series, sampleNovel, novelViewPositions, novelPreferences } = services;
 
-  answerRecords(router, channels.novels, novels, { afterwards: novels.finishRemovals });
+  answerRecords(router, channels.novels, novels, { replyAfter: novels.finishRemovals });
   answerRecords(router, channels.series, series);
   answerData(router, channels.sampleNovel.importOrOpen, async (request) => {
     // A sample novel that was just deleted may still have rows with the ids of the new copy.

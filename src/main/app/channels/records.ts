@@ -23,7 +23,7 @@ interface AreaHooks<Create> {
   prepare?(input: Create): Create;
   onUpdated?(id: string): void;
   /** Work that follows a change or a deletion. The reply waits for it. */
-  afterwards?(): Promise<unknown>;
+  replyAfter?(): Promise<unknown>;
 }
 
 /** Serves the five standard channels of an area with the methods of its service. */
@@ -31,7 +31,7 @@ export function answerRecords<Row, Create, Patch>(
   router: Router,
   area: RecordArea<Row, Create, Patch>,
   service: RecordService<Row, Create, Patch>,
-  { prepare = (input) => input, onUpdated, afterwards }: AreaHooks<Create> = {},
+  { prepare = (input) => input, onUpdated, replyAfter }: AreaHooks<Create> = {},
 ): void {
   router.answer(area.getList, (params) => service.list(params));
   answerData(router, area.getOne, (id) => service.getOne(id) ?? null);
@@ -41,8 +41,8 @@ export function answerRecords<Row, Create, Patch>(
     onUpdated?.(id);
     return { data };
   };
-  router.answer(area.update, update, afterwards);
-  router.answer(area.delete, (id) => ({ data: service.remove(id) }), afterwards);
+  router.answer(area.update, update, replyAfter);
+  router.answer(area.delete, (id) => ({ data: service.remove(id) }), replyAfter);
 }
 
 /**

@@ -146,8 +146,8 @@ function formatLastChange(updatedAt: string, locale: string): string {
 }
 
 /**
- * The properties of a card that opens its novel. The page is prerendered when the card gets the pointer or focus. A novel
- * with very long scenes still takes a moment, in which the card fades.
+ * The properties of a card that opens its novel. The page is prerendered when the card gets the pointer or focus. If the
+ * novel still takes a moment, the card fades, and keys that are pressed meanwhile wait for the manuscript.
  */
 function useNovelOpening(novel: Novel | undefined) {
   const navigate = useLateNavigate();
@@ -155,7 +155,7 @@ function useNovelOpening(novel: Novel | undefined) {
   const opening = () => ({ novelId: novel!.id, fallbackViewPosition: novel!.viewPosition });
   const prerender = () => prerenderNovel(opening());
   const cancel = () => cancelPrerender(novel!.id);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that goes away has shown one novel
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card shows the same novel until it goes away
   useEffect(() => cancel, []);
   return {
     onPointerEnter: prerender,
