@@ -3,19 +3,8 @@ import { lezer } from '@lezer/generator/rollup';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/**
- * The places of the tests, from those that take longest to the quickest. The long novel comes before them, because it
- * measures how long the program stops. With the memory that other files leave in the process, it would stop longer.
- */
-const places = [
-  'test/program/long-novel',
-  'test/walks/',
-  'test/every-page',
-  'test/',
-  'src/ui/editor/',
-  'src/main/story/undo/',
-  'src/',
-];
+/** The places of the tests, from those that take longest to the quickest. */
+const places = ['test/walks/', 'test/every-page', 'test/', 'src/ui/editor/', 'src/main/story/undo/', 'src/'];
 
 /**
  * Begins with the files that take longest, since a long one that begins last would run alone. In a new clone no times
