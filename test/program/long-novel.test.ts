@@ -1,7 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -75,6 +74,12 @@ test('the test functions of the bridge exist only in scripted runs', async () =>
   ]);
 });
 
+/** How long the program has waited for a processor since its start, in milliseconds. Only Linux tells it. */
+function timeInQueue(): number {
+  const statistics = `/proc/self/task/${process.pid}/schedstat`;
+  return existsSync(statistics) ? Number(readFileSync(statistics, 'utf8').split(' ')[1]) / 1e6 : 0;
+}
+
 test.each(['markdown', 'html', 'docx'])(
   'exporting 300,000 words as %s blocks the program for less than 50 ms at a time',
   async (format) => {
@@ -82,12 +87,18 @@ test.each(['markdown', 'html', 'docx'])(
     vi.spyOn(running!.program.desktop, 'askWhereToSave').mockResolvedValue(filePath);
     /** Returns the longest time for which other requests were blocked, in milliseconds. */
     const exportNovel = async () => {
-      const delay = monitorEventLoopDelay({ resolution: 1 });
-      delay.enable();
+      let longest = 0;
+      const workTime = () => performance.now() - timeInQueue();
+      let last = workTime();
+      const clock = setInterval(() => {
+        const now = workTime();
+        longest = Math.max(longest, now - last);
+        last = now;
+      }, 1);
       const reply = await running!.call('novelExport.exportNovel', { novelId: longNovel.id, format });
-      delay.disable();
+      clearInterval(clock);
       expect(reply).toEqual({ success: true, filePath });
-      return delay.max / 1e6;
+      return longest;
     };
     // A busy machine may need a few attempts.
     await eventually(async () => expect(await exportNovel()).toBeLessThan(50));
