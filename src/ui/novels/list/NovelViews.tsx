@@ -164,13 +164,10 @@ function useNovelOpening(novel: Novel | undefined) {
     onBlur: cancel,
     onClick: () => {
       returnToWriting();
-      const fading = setTimeout(setOpening, 200, true);
-      navigate(prepareNovel(opening())).finally(() => {
-        clearTimeout(fading);
-        setOpening(false);
-      });
+      setOpening(true);
+      navigate(prepareNovel(opening())).finally(() => setOpening(false));
     },
     'aria-busy': isOpening,
-    style: { opacity: isOpening ? 0.5 : 1, transition: 'opacity 300ms' },
+    style: { opacity: isOpening ? 0.5 : 1, transition: 'opacity 300ms 200ms' },
   };
 }
