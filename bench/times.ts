@@ -17,15 +17,16 @@ export function timeOf(work: () => unknown): number {
 export async function longestHold(
   rounds: number,
   work: (round: number) => Promise<unknown>,
+  now = () => performance.now(),
 ): Promise<number> {
   const holdTimes: number[] = [];
   for (let round = 0; round < rounds; round += 1) {
-    let last = performance.now();
+    let last = now();
     let longest = 0;
     const clock = setInterval(() => {
-      const now = performance.now();
-      longest = Math.max(longest, now - last);
-      last = now;
+      const time = now();
+      longest = Math.max(longest, time - last);
+      last = time;
     }, 1);
     await work(round);
     await wait(5);

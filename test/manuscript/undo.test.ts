@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { scenesToLabels } from '#shared/channels/index';
 import type { Act } from '#shared/records/structure';
@@ -26,11 +27,15 @@ import {
 
 startOnce();
 
+/** Types words as one step. On a busy machine, a pause between the letters would make them two. */
+const typeWithoutPause = (words: string) =>
+  Promise.all(Array.from(words, (letter) => page.keyboard.press(letter as KeyInput)));
+
 test('undo reverts typing in the editor, and the history menu restores earlier revisions', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
   await putCaretAfter(page, scene, 'tide.');
-  await page.keyboard.type(' Fog.');
+  await typeWithoutPause(' Fog.');
   await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide.'));
 
@@ -51,7 +56,7 @@ test('undo reverts typing in the editor, and the history menu restores earlier r
   await putCaretAfter(page, scene, 'Calm.');
   await page.keyboard.type(' Dawn.');
   await new Promise((resolve) => setTimeout(resolve, 600));
-  await page.keyboard.type(' Oops.');
+  await typeWithoutPause(' Oops.');
   await pressWithControl(page, 'z');
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Storm. Calm. Dawn.'));
   const chooseNewest = async (direction: 'undo' | 'redo') => {

@@ -6,6 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { loreEntries, scenes } from '#shared/channels/index';
 import type { NovelSearchResult } from '#shared/records/search';
+import { longestHold } from '../../bench/times';
 import { Program } from '../../src/main/app/program';
 import { NovelSearchIndexService } from '../../src/main/story/search/novel-index';
 import { readEntry } from '../support/archive';
@@ -85,23 +86,13 @@ test.each(['markdown', 'html', 'docx'])(
   async (format) => {
     const filePath = join(dataDir, `novel.${format}`);
     vi.spyOn(running!.program.desktop, 'askWhereToSave').mockResolvedValue(filePath);
-    /** Returns the longest time for which other requests were blocked, in milliseconds. */
     const exportNovel = async () => {
-      let longest = 0;
-      const workTime = () => performance.now() - timeInQueue();
-      let last = workTime();
-      const clock = setInterval(() => {
-        const now = workTime();
-        longest = Math.max(longest, now - last);
-        last = now;
-      }, 1);
       const reply = await running!.call('novelExport.exportNovel', { novelId: longNovel.id, format });
-      clearInterval(clock);
       expect(reply).toEqual({ success: true, filePath });
-      return longest;
     };
+    const workTime = () => performance.now() - timeInQueue();
     // A busy machine may need a few attempts.
-    await eventually(async () => expect(await exportNovel()).toBeLessThan(50));
+    await eventually(async () => expect(await longestHold(1, exportNovel, workTime)).toBeLessThan(50));
     const file = readFileSync(filePath);
     const text = format === 'docx' ? readEntry(file, 'word/document.xml') : String(file);
     expect(text.split(/\s+/).length).toBeGreaterThan(299_000);
