@@ -98,6 +98,8 @@ test.each((process.env.WALKS ?? '1').split(','))(
 
     let words = 0;
     const done: string[] = [];
+    /** Texts that were undone or replaced by another author. The history of the scene keeps them. */
+    const replacedTexts = new Set<string>();
     const type = async () => {
       const key = pick([undefined, undefined, 'Backspace', 'Delete', 'ArrowLeft', 'Home'] as const);
       if (key) await program.page.keyboard.press(key);
@@ -111,8 +113,11 @@ test.each((process.env.WALKS ?? '1').split(','))(
       },
       storyboard: comeBack.storyboard,
       async undoAndType() {
+        const before = await text();
         await pressWithControl(program.page, 'z');
         await pressWithControl(program.page, 'z');
+        await untilKeysArrive(program.page);
+        if ((await text()) !== before) replacedTexts.add(before);
         words += 1;
         const word = `v${words}`;
         await program.page.keyboard.type(word);
@@ -133,6 +138,7 @@ test.each((process.env.WALKS ?? '1').split(','))(
       },
       async other() {
         await isSaved();
+        replacedTexts.add(await text());
         words += 1;
         const content = {
           type: 'doc',
@@ -146,14 +152,12 @@ test.each((process.env.WALKS ?? '1').split(','))(
       },
     };
 
-    const textsAtPauses = new Set<string>();
     try {
       await enter();
       for (let count = 0; count < Number(process.env.STEPS ?? 18); count += 1) {
         const name = pick(['type', 'type', 'type', ...Object.keys(actions)]) as keyof typeof actions;
         done.push(name);
         await actions[name]();
-        if (name === 'pause') textsAtPauses.add(await text());
       }
       await actions.thereAndBack('restart');
       await leave();
@@ -161,12 +165,8 @@ test.each((process.env.WALKS ?? '1').split(','))(
         filter: { sceneId: scene },
         perPage: 200,
       })) as { data: SceneRevision[] };
-      for (const one of textsAtPauses) {
-        expect(
-          versions.some(({ contentText }) => contentText.trim().startsWith(one)),
-          one,
-        ).toBe(true);
-      }
+      const kept = versions.map(({ contentText }) => contentText.trim());
+      expect(kept).toEqual(expect.arrayContaining([...replacedTexts]));
     } catch (error) {
       console.error(`Walk ${seed}: ${done.join(', ')}`);
       throw error;
