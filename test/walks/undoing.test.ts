@@ -166,7 +166,8 @@ test.each((process.env.WALKS ?? '1').split(','))(
         perPage: 200,
       })) as { data: SceneRevision[] };
       const kept = versions.map(({ contentText }) => contentText.trim());
-      expect(kept).toEqual(expect.arrayContaining([...replacedTexts]));
+      // A new scene has no version of its empty text.
+      expect(kept).toEqual(expect.arrayContaining([...replacedTexts].filter(Boolean)));
     } catch (error) {
       console.error(`Walk ${seed}: ${done.join(', ')}`);
       throw error;
