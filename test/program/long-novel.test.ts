@@ -77,7 +77,7 @@ test('the test functions of the bridge exist only in scripted runs', async () =>
 
 /** How long the program has waited for a processor since its start, in milliseconds. Only Linux tells it. */
 function timeInQueue(): number {
-  const statistics = `/proc/self/task/${process.pid}/schedstat`;
+  const statistics = '/proc/self/schedstat';
   return existsSync(statistics) ? Number(readFileSync(statistics, 'utf8').split(' ')[1]) / 1e6 : 0;
 }
 
