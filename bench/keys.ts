@@ -32,7 +32,7 @@ export async function costOfKey(page: Page): Promise<number> {
     }
     return costs;
   };
-  const idle = await measure(5, () => {});
+  const idle = await measure(20, () => {});
   const typing = await measure(keys, (time) => page.keyboard.press('the rain fell '[time % 14] as KeyInput));
   await session.detach();
   // The first keys are slower.

@@ -160,10 +160,19 @@ async function openBareEditor(page: Page, look: string) {
   await page.focus('#bare .ProseMirror');
 }
 
-/** Runs in the page. */
+/** Runs in the page. Reads single properties, since `font` is empty for a text without ligatures. */
 function readLook(): string {
-  const { font, lineHeight, paddingLeft, width } = getComputedStyle(
-    document.querySelector('.scene-text .ProseMirror')!,
-  );
-  return `font: ${font}; line-height: ${lineHeight}; padding: 0 ${paddingLeft}; width: ${width}; box-sizing: border-box; white-space: pre-wrap`;
+  const style = getComputedStyle(document.querySelector('.scene-text .ProseMirror')!);
+  const properties = [
+    'font-family',
+    'font-size',
+    'font-variant-ligatures',
+    'font-feature-settings',
+    'line-height',
+    'white-space',
+    'box-sizing',
+    'width',
+    'padding',
+  ];
+  return properties.map((property) => `${property}: ${style.getPropertyValue(property)}`).join('; ');
 }
