@@ -60,11 +60,10 @@ test('a template typed with suggestions is saved, and unknown names are marked',
   await click('Add Message');
   await expect.poll(async () => (await editors()).length).toBe(2);
   await (await editors())[1]!.focus();
-  await page.keyboard.type('Before: {scene.prev');
-  await page.waitForSelector('.cm-tooltip-autocomplete [aria-selected]');
+  // A quick writer does not wait for the list.
+  await page.keyboard.type('Before: {scene.prev', { delay: 60 });
   await page.keyboard.press('Tab');
-  await page.keyboard.type('.summ');
-  await page.waitForSelector('.cm-tooltip-autocomplete [aria-selected]');
+  await page.keyboard.type('.summ', { delay: 60 });
   await page.keyboard.press('Enter');
   await page.keyboard.type('} {nobody} end');
   await page.waitForSelector('.cm-lintRange-error');

@@ -60,8 +60,9 @@ const baseExtensions = [
   history(),
   drawSelection(),
   closeBrackets(),
-  // `interactionDelay` is 0 because the list opens only in tags. Elsewhere it would catch keys meant for the text.
-  autocompletion({ icons: false, interactionDelay: 0 }),
+  // With a delay, a quick writer's Tab would come before the list is ready and leave the editor. The list opens only in
+  // tags, so it catches no key that is meant for the text.
+  autocompletion({ icons: false, interactionDelay: 0, activateOnTypingDelay: 0 }),
   keys,
   EditorView.lineWrapping,
 ];
