@@ -3,7 +3,7 @@ import { useNotify } from 'react-admin';
 import { createPath, type NavigateOptions, useBlocker, useLocation, useNavigate } from 'react-router';
 import { bridge } from '../bridge';
 import { messageOf } from '../errors';
-import { returnToWriting } from '../keys/focus-new-field';
+import { returnToWriting, takeReturnMode } from '../keys/focus-new-field';
 import { afterKeys, isTaskRunning } from '../keys/key-queue';
 import { beginPageChange, endPageChange } from '../keys/page-change';
 import { useWindowListeners } from '../window-events';
@@ -104,10 +104,13 @@ function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => b
     // Pages replace their own address, for example to add what they have selected. The writer has gone nowhere then.
     if (historyAction !== 'REPLACE') navigations += 1;
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
-    if (historyAction === 'POP' && isManuscript(nextLocation.pathname)) returnToWriting('history');
+    const opensManuscript = isManuscript(nextLocation.pathname);
+    if (opensManuscript && historyAction === 'POP') returnToWriting('history');
+    // The writer may leave before the manuscript has appeared. Their next keys are for the new page.
+    if (!opensManuscript && historyAction !== 'REPLACE') takeReturnMode();
     // The writer may choose a chapter while a save is slow, and then open a menu. If the page waited for the save, it
     // would close that menu. All chapters are on the same page, so nothing has to be saved first.
-    const keepsTexts = !leavesScreen && isManuscript(nextLocation.pathname);
+    const keepsTexts = !leavesScreen && opensManuscript;
     const mayGoAtOnce = (keepsTexts || isSaved()) && !isTaskRunning();
     earlierKeys.current =
       leavesScreen && historyAction !== 'REPLACE' ? beginPageChange() : new Promise(afterKeys);
