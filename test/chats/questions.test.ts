@@ -341,7 +341,7 @@ test('a copied chat is listed before the program has answered', async () => {
 test('after a chat is deleted by keyboard, the next one in the list has the focus', async () => {
   for (const title of ['Tide', 'Fog'])
     await program.call('chat.createConversation', { novelId: 'novel', title });
-  await program.go('/novels');
+  await program.go('/novels/novel/storyboard');
   await page.evaluate(async () => {
     location.hash = '#/novels/novel/manuscript';
     // The writer leaves the manuscript before it has appeared.

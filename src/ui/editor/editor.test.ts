@@ -1301,7 +1301,7 @@ test('transactions are traced while the switch is on', async () => {
   expect(await trace('status')).toEqual({ enabled: false, source: 'env' });
   await trace('toggle');
   await type('a');
-  expect(traced.length).toBeGreaterThanOrEqual(2);
+  await expect.poll(() => traced.length).toBeGreaterThanOrEqual(2);
   await trace('clear');
   traced.length = 0;
   await type('b');
