@@ -13,8 +13,8 @@ import { eventually } from '../support/waiting';
  */
 const seeds = (process.env.WALKS ?? '2,3').split(',').map(Number);
 const steps = Number(process.env.STEPS ?? 12);
-// The delayed answers alone take half a minute.
-vi.setConfig({ testTimeout: 180_000 });
+// The delayed answers alone take some seconds for each step.
+vi.setConfig({ testTimeout: steps * 15_000 });
 
 let program: Awaited<ReturnType<typeof startProgram>>;
 beforeAll(async () => {
