@@ -1,4 +1,4 @@
-import { afterKeys, holdKeys, isTextDue, typeLater, type Wait } from './key-queue';
+import { afterKeys, holdKeys, isTextDue, leavePlace, typeLater, type Wait } from './key-queue';
 
 interface PageChange {
   /** Resolves when all keys from before the change have been handled. */
@@ -49,6 +49,8 @@ export function beginHistoryNavigation(event: Event, direction: 'back' | 'forwar
       history[direction]();
     });
   }
+  // The next keys are for the other page, not for a field that is about to appear on this one.
+  leavePlace();
   beginPageChange();
   giveUp = setTimeout(endPageChange, longestWait);
 }
