@@ -361,6 +361,27 @@ test('after a chat is deleted by keyboard, the next one in the list has the focu
   await openManuscript();
 });
 
+test('keys work at once on the page to which the writer goes back before the field of a chat has appeared', async () => {
+  await program.go('/novels/create');
+  await program.go('/novels/novel/manuscript/all');
+  await clickTab('Note Book');
+  await page.waitForSelector('.scene-text .ProseMirror');
+  // In one step, so that the field cannot appear in between.
+  await page.$eval('aside [role=tab][aria-label="Chat"]', (tab) => {
+    (tab as HTMLElement).click();
+    window.dispatchEvent(new MouseEvent('mouseup', { button: 3 }));
+    history.back();
+  });
+  await page.waitForSelector('input[name=title]');
+  await page.focus('input[name=title]');
+  await page.keyboard.type('Tide');
+  await expect
+    .poll(() => page.$eval('input[name=title]', (field) => (field as HTMLInputElement).value))
+    .toBe('Tide');
+  await openManuscript();
+  await clickTab('Chat');
+});
+
 test('entries that are pinned in quick succession all stay pinned', async () => {
   for (const name of ['Mara', 'Old Tom', 'The Weir'])
     await program.call('loreEntries.create', { novelId: 'novel', name, type: 'other' });
@@ -434,23 +455,3 @@ test.each([
     expect(await inspectPage(page)).toEqual([]);
   },
 );
-
-test('keys work at once on the page to which the writer goes back before the field of a chat has appeared', async () => {
-  await program.go('/novels/create');
-  await program.go('/novels/novel/manuscript/all');
-  await clickTab('Note Book');
-  await page.waitForSelector('.scene-text .ProseMirror');
-  // In one step, so that the field cannot appear in between.
-  await page.$eval('aside [role=tab][aria-label="Chat"]', (tab) => {
-    (tab as HTMLElement).click();
-    window.dispatchEvent(new MouseEvent('mouseup', { button: 3 }));
-    history.back();
-  });
-  await page.waitForSelector('input[name=title]');
-  await page.focus('input[name=title]');
-  await page.keyboard.type('Tide');
-  await expect
-    .poll(() => page.$eval('input[name=title]', (field) => (field as HTMLInputElement).value))
-    .toBe('Tide');
-  await openManuscript();
-});
