@@ -121,7 +121,10 @@ export function clickLater(event: MouseEvent) {
   queue.push({ replay, isClick: true, destination });
 }
 
-/** Call it when the writer presses the mouse or goes back. What they have typed stays for its field, and later keys are for the new one. */
+/**
+ * Call it when the writer presses the mouse or goes back. What they have typed stays for its field, and later keys are
+ * for the new one.
+ */
 export function leavePlace() {
   // The click waits behind the earlier keys, and later keys wait behind the click.
   if (isTextDue()) return;
