@@ -106,7 +106,7 @@ function useNavigationBlocker(mayLeave: () => Promise<boolean>, isSaved: () => b
     const leavesScreen = screenOf(currentLocation.pathname) !== screenOf(nextLocation.pathname);
     const opensManuscript = isManuscript(nextLocation.pathname);
     if (opensManuscript && historyAction === 'POP') returnToWriting('history');
-    // The writer may leave before the manuscript has appeared. Their next keys are for the new page.
+    // The writer may leave before the manuscript has appeared. Once the mode is taken, no more keys wait for it.
     if (!opensManuscript && historyAction !== 'REPLACE') takeReturnMode();
     // The writer may choose a chapter while a save is slow, and then open a menu. If the page waited for the save, it
     // would close that menu. All chapters are on the same page, so nothing has to be saved first.
