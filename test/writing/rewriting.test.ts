@@ -322,9 +322,19 @@ test('a scene is rewritten in the parts between its beats, and a job links to it
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
   await page.locator('[data-testid=app-state-indicator]').click();
-  await page.locator('[data-ai-job-type=scene_beat_generation] ::-p-text(Jump to source)').click();
+  const drawFrames = await page.evaluateHandle(() => {
+    // On a busy machine, frames come late. The closing drawer returns the focus before the caret moves.
+    const draw = requestAnimationFrame;
+    window.requestAnimationFrame = (callback) => Number(setTimeout(draw, 200, callback));
+    return draw;
+  });
+  await page.focus('[data-ai-job-type=scene_beat_generation] ::-p-text(Jump to source)');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('At dawn, ', { delay: 20 });
   await page.locator('[data-id=between] p::-p-text(At dawn, Ann wakes)').wait();
+  await drawFrames.evaluate((draw) => {
+    window.requestAnimationFrame = draw;
+  });
 });
 
 const openThreeParts = () =>

@@ -92,7 +92,10 @@ export function returnToWriting(
   const isInManuscript = () => Boolean(document.activeElement?.matches('.scene-text .ProseMirror'));
   // The question field of a chat stays on the page, but the writer leaves it.
   if (mode !== 'history' && isWriting() && !isInManuscript()) (from as HTMLElement).blur();
-  const fieldWait = holdKeys('field', () => document.activeElement !== from && isInManuscript());
+  // A closing menu returns the focus to the text that the writer is leaving. Going back closes none.
+  const hasArrived = () =>
+    isInManuscript() && (mode === 'history' ? document.activeElement !== from : !returnMode);
+  const fieldWait = holdKeys('field', hasArrived);
   fieldWait.holdsClicks = true;
   const look = (timeLeft: number) => {
     // The manuscript could not be loaded. The letters for it are for no other field.
