@@ -90,6 +90,7 @@ test('a page can load data until its window has closed', async () => {
     const { series } = globalThis as unknown as Bridge;
     setInterval(() => series.getList({} as never), 1);
   });
+  await vi.waitFor(() => expect(handleRequest).toHaveBeenCalled(), { timeout: 30_000 });
   await program.end();
   const answers = handleRequest.mock.results.map(({ value }) => value);
   expect(answers.length).toBeGreaterThan(0);
