@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -137,4 +137,35 @@ test('a reply that is interrupted by quitting keeps its text so far', async () =
   await writer.stop();
   await models.stop();
   rmSync(dataDir, { recursive: true });
+});
+
+test('a question that a model had when the program was killed is stored once when it is asked again', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-sending-'));
+  const models = await startModels({ fault: 'silent' });
+  const start = (folder: string) => startForTest({ scripted: false, dataDir: folder, pageFolder });
+  let writer = await start(dataDir);
+  await writer.call('llmProviders.create', models.connection('ollama'));
+  const { conversation, branch } = (
+    (await writer.call('chat.createConversation', {})) as { data: Record<string, { id: string }> }
+  ).data;
+  const ids = { conversationId: conversation!.id, branchId: branch!.id };
+  const ask = () => writer.call('chat.sendMessage', { ...ids, text: 'What was heard?' }, {});
+  const contents = async () =>
+    ((await writer.call('chat.listMessages', ids)) as { data: ChatMessage[] }).data.map(
+      ({ content }) => content,
+    );
+  await ask();
+  await eventually(async () => expect(await contents()).toEqual(['What was heard?', '']));
+  // The copy is what a killed program leaves.
+  const left = mkdtempSync(join(tmpdir(), 'tamberlyn-killed-'));
+  cpSync(dataDir, left, { recursive: true, filter: (path) => !path.includes('browser') });
+  await writer.stop();
+
+  writer = await start(left);
+  models.setting.fault = null;
+  await ask();
+  await eventually(async () => expect(await contents()).toEqual(['What was heard?', 'WHAT WAS HEARD?']));
+  await writer.stop();
+  await models.stop();
+  for (const folder of [dataDir, left]) rmSync(folder, { recursive: true });
 });

@@ -18,13 +18,14 @@ const TIMESTAMPED_TABLES = [
 ];
 
 /**
- * Repairs rows of older versions; a repair that fails is skipped. Chapters get a missing title only at the first start,
- * since the writer may later remove one on purpose.
+ * Repairs rows of older versions and of a killed program; a repair that fails is skipped. Chapters get a missing title
+ * only at the first start, since the writer may later remove one on purpose.
  */
 export function repairStoredRows(sqlite: Sqlite, isFirstRun: boolean): void {
   attempt('Lore entries aiVisibility backfill', () => addLoreVisibility(sqlite));
   attempt('LLM model override cleanup', () => emptyMissingOverrides(sqlite));
   attempt('Timestamp normalization', () => normalizeTimestampsAndTitles(sqlite, isFirstRun));
+  attempt('Empty chat reply cleanup', () => deleteEmptyReplies(sqlite));
 }
 
 function attempt(name: string, repair: () => void): void {
@@ -68,4 +69,22 @@ function normalizeTimestampsAndTitles(sqlite: Sqlite, isFirstRun: boolean): void
       )
     `);
   })();
+}
+
+/**
+ * Replies are stored when the model is asked. If the program was killed before the first word, the empty one would stand
+ * between the question and its retry, which would then be stored as a second question.
+ */
+function deleteEmptyReplies(sqlite: Sqlite): void {
+  sqlite.exec(`
+    DELETE FROM chat_messages
+    WHERE id IN (
+      SELECT (
+        SELECT id FROM chat_messages WHERE branch_id = chat_branches.id ORDER BY created_at DESC, id DESC LIMIT 1
+      ) FROM chat_branches
+    )
+    AND role = 'assistant' AND content = '' AND metadata_json ->> 'isUnfinished'
+    AND metadata_json ->> 'reasoningText' IS NULL
+    AND NOT EXISTS (SELECT 1 FROM chat_tool_invocations WHERE message_id = chat_messages.id)
+  `);
 }
