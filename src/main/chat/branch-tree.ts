@@ -63,6 +63,11 @@ export class BranchTree {
     return this.branches.filter(({ id }) => this.origin(id).parentBranchId === branchId);
   }
 
+  /** The first branch of the conversation, which is never deleted. */
+  private get rootId(): string | null {
+    return this.branches.find(({ parentBranchId }) => !parentBranchId)?.id ?? null;
+  }
+
   private buildHistory(branchId: string): ChatMessage[] {
     const { parentBranchId, forkedFromMessageId, dedupeFirstOwnMessageId } = this.origin(branchId);
     const ownMessages = this.ownMessages(branchId).filter(({ id }) => id !== dedupeFirstOwnMessageId);
@@ -92,7 +97,8 @@ export class BranchTree {
     const repeated = forkedFromMessageId
       ? before.find((message) => message.id === forkedFromMessageId && isRepeated(message))
       : before.findLast(isRepeated);
-    if (!repeated) return stored;
+    // Another wording of the first question takes over nothing. It depends on no branch that can be deleted.
+    if (!repeated) return forkedFromMessageId ? stored : { ...stored, parentBranchId: this.rootId };
     return {
       parentBranchId: forkedFromMessageId ? parentBranchId : repeated.branchId,
       forkedFromMessageId: repeated.id,

@@ -151,6 +151,18 @@ test('deleting from a message on deletes the branches that depend on it and show
   expect(slots(main)).toEqual([]);
 });
 
+test('deleting one wording of the first question keeps the others, also those that were made from it', () => {
+  const [question] = say(main, 'Who?', 'The cook.');
+  const second = askAnew(question!, 'Who did it?', 'The ferryman.');
+  const third = askAnew(second.question, 'Who rang the bell?', 'The keeper.');
+  const variantBranchIds = [main, second.branchId, third.branchId];
+  expect(slots(third.branchId)).toEqual([expect.objectContaining({ variantBranchIds })]);
+  chat.setActiveBranch(conversationId, second.branchId);
+  chat.deleteFromMessage({ messageId: second.question });
+  expect(shownTexts(third.branchId)).toEqual(['Who rang the bell?', 'The keeper.']);
+  expect(slots(main)).toEqual([expect.objectContaining({ variantBranchIds: [main, third.branchId] })]);
+});
+
 test('the copy of a chat has no links to the original', async () => {
   const snapshotJson = { type: 'note', entityId: 'note', title: 'Note', rendered: '<note />' } as const;
   const [question, answer] = say(main, 'Who did it?', 'The cook.');
