@@ -123,6 +123,31 @@ test('the focus stays on a new question when its stored message replaces it', as
   expect(focusedText).toContain('Who was it?');
 });
 
+test.each([
+  ['saved', 'updateMessage', ['Shift']],
+  ['asked again', 'editMessage', []],
+] as const)(
+  'the next question can be typed right after an edited one is %s',
+  async (_, member, modifiers) => {
+    await beginChat('The first answer.');
+    await page.focus('article');
+    await click('Edit this message');
+    await page.keyboard.type(' At night?');
+    const answer = holdFirstAnswer(chat[member].channel);
+    for (const key of ['Control', ...modifiers] as const) await page.keyboard.down(key);
+    await page.keyboard.press('Enter');
+    for (const key of ['Control', ...modifiers] as const) await page.keyboard.up(key);
+    await page.keyboard.type('Who rang it?');
+    await answer();
+    await holdsText(page, 'aside [role=textbox][aria-label="Ask about your story…"]', 'Who rang it?');
+    await untilReplied();
+    await page.keyboard.down('Control');
+    await page.keyboard.press('KeyA');
+    await page.keyboard.up('Control');
+    await page.keyboard.press('Backspace');
+  },
+);
+
 test('an unsaved edit of a message survives a change of tabs, and Escape asks before it is discarded', async () => {
   await beginChat('The second answer.');
   await click('Edit this reply');

@@ -1,7 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { holdKeys } from '../../kit/keys/key-queue';
 import { useWindowListeners } from '../../kit/window-events';
+import { editedFieldSelector } from '../composer/EditedMessage';
 import { registerChatNavigationGuard } from '../navigation-guard';
 import { useOpenEdit } from './open-edits';
 import { messageSelector } from './scroll-anchor';
@@ -46,6 +49,8 @@ export function useEditing(thread: ThreadData) {
     async onSubmitEdit({ asksAgain }: { asksAgain: boolean }) {
       const content = edit.readDraft().trim();
       if (!message || !content || isSubmitting) return;
+      // The field is disabled until the program has answered. The writer already types the next question.
+      const keys = holdKeys('field');
       setSubmitting(true);
       const isDone = await attempt(async () => {
         if (asksAgain) await askInNewBranch(thread, message, content);
@@ -55,9 +60,15 @@ export function useEditing(thread: ThreadData) {
       }, 'chat.editError');
       setSubmitting(false);
       if (isDone) edit.write(null);
+      const field = isDone ? newFieldSelector(message.conversationId) : editedFieldSelector(message.id);
+      focusFieldWhenReady(field, keys);
     },
   };
 }
+
+/** The selector for the text field of the next question, which takes the place of that of an edited message. */
+const newFieldSelector = (conversationId: string) =>
+  `[data-chat="${conversationId}"] [data-disabled=false] .ProseMirror:not([data-chat-edit] *)`;
 
 /** Asks the changed question in a new branch. */
 async function askInNewBranch({ sendMessage }: ThreadData, message: ChatMessage, text: string) {
