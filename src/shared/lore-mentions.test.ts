@@ -55,6 +55,12 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
     ['d:Дар’я', 'd:Дарʼя', "d:Дар'я", "o:O'Hara"],
   ],
   [
+    'no name before or after the apostrophe inside a Ukrainian word',
+    [entry('y', 'Яна', ['Яну']), entry('l', 'Лук')],
+    "Мар'яна, Мар’яну й Лук'ян бачать: 'Яна' взяла лук.",
+    ['y:Яна', 'l:лук'],
+  ],
+  [
     'an archived entry only if no active one has the name',
     [
       { ...entry('a', 'Ann', ['Nan']), state: 'archived' },

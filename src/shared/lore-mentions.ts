@@ -24,6 +24,9 @@ export interface LoreMention {
  */
 const MAX_NAME_LENGTH = 200;
 
+/** Before these letters, a Ukrainian apostrophe stands inside a word: "Мар'яна" is no "Яна", and "Лук'ян" no "Лук". */
+const afterApostrophe = '[яюєї]';
+
 /** The name and aliases of an entry, with plain apostrophes. */
 export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
   [name, ...aliases]
@@ -47,7 +50,8 @@ export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMen
   if (!names.length) return { regex: null, nameToIdMap: null };
   const pattern = joinNames(names.map((name) => [...name]));
   // The character before a name is checked last, because a lookbehind at every place of a text is slow.
-  return { regex: new RegExp(`(${pattern})(?![\\p{L}-])(?<![\\p{L}-]\\1)`, 'giu'), nameToIdMap };
+  const isWholeWord = `(?![\\p{L}-]|'${afterApostrophe})(?<!(?:[\\p{L}-]|\\p{L}'(?=${afterApostrophe}))\\1)`;
+  return { regex: new RegExp(`(${pattern})${isWholeWord}`, 'giu'), nameToIdMap };
 }
 
 const literal = (characters: string[]) => characters.join('').replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
