@@ -111,6 +111,23 @@ test('each undo reverts the typing between two pauses, in fields and in formatte
   expect(await entries()).toHaveLength(1);
 });
 
+test('an undo right after removing a detail restores the words that were typed there just before', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const { id: past } = await call<LoreField>('loreFields.create', { novelId, name: 'Past', type: 'line' });
+  await call('loreEntries.update', id, { changedFields: { [past]: null } });
+  const details = async () =>
+    (await call<LoreEntry>('loreEntries.getOne', id)).loreEntriesToLoreFields?.map(({ content }) => content);
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(`#lore-detail-${past}`).click();
+  await page.keyboard.type('She rowed');
+  await page.locator('[aria-label="Options for Past"]').click();
+  await choose('Remove from Entry');
+  await eventually(async () => expect(await details()).toEqual([]));
+  await pressWithControl('z');
+  await eventually(async () => expect(await details()).toEqual([{ textarea: { contents: 'She rowed' } }]));
+});
+
 test.each(['Enter', 'Tab'] as const)('%s moves from the name of a note to its text', async (key) => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas' });
   await openNovel('Note Book');

@@ -33,7 +33,7 @@ export function EntryOptionsMenu({ onClose }: { onClose: () => void }) {
   const changeOfState = (state: 'active' | 'archived') =>
     [
       withFields<LoreEntry>(entry.id, { state }),
-      () => bridge.loreEntries.update(entry.id, { state }),
+      () => bridge.loreEntries.update(entry.id, { state, __undoGroupId: crypto.randomUUID() }),
     ] as const;
   const archive = () => closeThen('archive', ...changeOfState('archived'));
   const restore = () => act('restore', ...changeOfState('active'));

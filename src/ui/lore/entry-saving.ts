@@ -90,8 +90,11 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
       throw drafts.has(id) ? new Error(message) : new GoneError(message);
     };
     return {
-      /** Saves a change and returns the updated entry. */
-      async save(change: EntryChange, options?: TextSave): Promise<LoreEntry> {
+      /** Saves a change and returns the updated entry. By default, the change is an undo step of its own. */
+      async save(
+        change: EntryChange,
+        options: TextSave = { __undoGroupId: crypto.randomUUID() },
+      ): Promise<LoreEntry> {
         const draft = drafts.get(id);
         if (draft && !draft.isSent) return create(draft, change);
         const show = withFields<LoreEntry>(id, shownIn(change));
