@@ -82,6 +82,23 @@ test('labels can be added, named, coloured, sorted, moved and removed, and undo 
   await isStored(['calm green', 'storm', 'Dawn']);
 });
 
+test('an undo right after choosing a colour for a label keeps the name that was just typed', async () => {
+  const { id } = await call<Label>('labels.create', { label: 'Rain' });
+  const isStored = (label: string, color: string | null) =>
+    eventually(async () => expect(await call<Label>('labels.getOne', id)).toMatchObject({ label, color }));
+  await program.go('/novels');
+  await program.go(`/novels/${novelId}/settings/labels`);
+  await page.locator('input[aria-label=Rain]').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' and fog');
+  await page.locator(`[data-label-id="${id}"] [aria-label="Select color: Green"]`).click();
+  await isStored('Rain and fog', 'green');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await isStored('Rain and fog', null);
+});
+
 test('an outdated list that arrives late does not reset the order of labels', async () => {
   await program.go('/novels');
   for (const { id } of await call<Label[]>('labels.getList')) await call('labels.delete', id);

@@ -59,7 +59,9 @@ export function DropdownOptionRow({ option, isNew, onUpdate, onDelete }: Dropdow
         variant="compact"
         value={isLabelColor(color) ? color : null}
         // The list has already told the writer about a failure.
-        onChange={(chosen) => onUpdate(id, { color: chosen }).catch(() => undefined)}
+        onChange={(chosen) =>
+          onUpdate(id, { color: chosen, __undoGroupId: crypto.randomUUID() }).catch(() => undefined)
+        }
       />
       <Tooltip title={`${text('deleteOption')}: ${named}`}>
         <IconButton size="small" aria-label={`${text('deleteOption')}: ${named}`} onClick={remove}>

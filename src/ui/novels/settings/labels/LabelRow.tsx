@@ -60,7 +60,9 @@ export function LabelRow({ label, isNew, onNamed, onUpdate, onDelete }: LabelRow
         <ColorPickerMenu
           value={isLabelColor(label.color) ? label.color : null}
           // The list has already told the writer about a failure.
-          onChange={(color) => onUpdate(label.id, { color }).catch(() => undefined)}
+          onChange={(color) =>
+            onUpdate(label.id, { color, __undoGroupId: crypto.randomUUID() }).catch(() => undefined)
+          }
         />
       </Box>
     </EditableRow>
