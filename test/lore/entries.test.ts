@@ -5,6 +5,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
+import { useUkrainian } from '../support/ukrainian';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
@@ -308,6 +309,18 @@ test('several references can be added to a detail without leaving its field', as
     const { loreEntriesToLoreFields } = await call<LoreEntry>('loreEntries.getOne', mara!.id);
     expect(loreEntriesToLoreFields?.[0]?.content).toEqual({ reference: { entryIds: [tom!.id, ben!.id] } });
   });
+});
+
+test('a field for references without any entry to choose says so in Ukrainian', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  const kin = await call<LoreField>('loreFields.create', { novelId, name: 'Kin', type: 'lore_reference' });
+  await call('loreEntries.update', id, { changedFields: { [kin.id]: { reference: { entryIds: [] } } } });
+  await openNovel();
+  await useUkrainian(page);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field('Kin')).click();
+  await page.locator('::-p-text(Записів не знайдено)').wait();
+  expect(await page.$$('[aria-label=Open], [aria-label=Close], [aria-label=Clear]')).toEqual([]);
 });
 
 test('a dropdown that was just added to an entry has the focus', async () => {

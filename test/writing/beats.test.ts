@@ -5,6 +5,7 @@ import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { pressWithControl } from '../manuscript/novel';
 import { delayRequest } from '../support/delayed-requests';
+import { useUkrainian } from '../support/ukrainian';
 import { deferred } from '../support/waiting';
 import {
   answer,
@@ -224,6 +225,16 @@ test('a text that was stopped, retried and discarded leaves no trace and no runn
   await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
   Object.assign(models.setting, quickly);
   expect(await stored(scene)).toBe('It was late.');
+});
+
+test('the button that closes the error of a beat has a Ukrainian name in the Ukrainian interface', async () => {
+  await useUkrainian(page);
+  await open(beat('foreign'));
+  models.setting.fault = 'nonsense';
+  await generate();
+  await page.locator('.scene [data-testid=ai-guidance] button[aria-label=Закрити]').click();
+  await page.waitForSelector('.scene [data-testid=ai-guidance]', { hidden: true });
+  models.setting.fault = null;
 });
 
 test('stopping a request before its first word leaves nothing to accept', async () => {

@@ -155,6 +155,10 @@ function References({ detail, content }: ValueProps) {
       multiple
       size="small"
       options={entries}
+      noOptionsText={translate('lore.customDetailRow.noEntries')}
+      openText={translate('lore.customDetailRow.chooseEntries')}
+      closeText={translate('ra.action.close')}
+      clearText={translate('ra.action.clear_input_value')}
       value={chosen}
       onChange={(_, next) => references.change(next.map(({ id }) => id))}
       getOptionLabel={nameOf}

@@ -102,7 +102,11 @@ export function ConnectionEditor({
         onDelete={remove}
       />
       {failure && (
-        <Alert severity="error" onClose={() => providers.dismissFailure(id)}>
+        <Alert
+          severity="error"
+          closeText={translate('ra.action.close')}
+          onClose={() => providers.dismissFailure(id)}
+        >
           {failure}
         </Alert>
       )}

@@ -36,7 +36,12 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
       sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr)', gap: 1.25, px: 2, pb: 1.5 }}
     >
       {error && (
-        <Alert severity="error" data-testid="ai-guidance" onClose={() => beat.currentRun()?.discard()}>
+        <Alert
+          severity="error"
+          data-testid="ai-guidance"
+          closeText={translate('ra.action.close')}
+          onClose={() => beat.currentRun()?.discard()}
+        >
           {messageOf(error)}
         </Alert>
       )}
