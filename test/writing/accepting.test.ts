@@ -443,6 +443,24 @@ test('a discarded line of dialogue leaves the paragraph at the caret as it was',
   await expect.poll(() => stored(scene), patience).toBe('She looked up. He was gone.');
 });
 
+test('after accepting a line of dialogue the writer goes on behind it, unless they are typing elsewhere', async () => {
+  const scene = await open(paragraph('She looked up.', 'a'), paragraph('He was gone.', 'b'));
+  const entry = { novelId: await openNovelId(), name: 'Ann', type: 'character' };
+  const { id: sourceId } = await call<{ id: string }>('loreEntries.create', entry);
+  const accept = () => page.locator('.MuiPopper-root button::-p-text(Apply)').click();
+  await putCaretAfter(scene, 'up.');
+  sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+  await accept();
+  await page.keyboard.type(' Again.');
+  expect(await shown(scene)).toBe('She looked up.|The river rose. Again.|He was gone.');
+  sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+  await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
+  await putCaretAfter(scene, 'looked');
+  await accept();
+  await page.keyboard.type(' far');
+  expect(await shown(scene)).toBe('She looked far up.|The river rose. Again.|The river rose.|He was gone.');
+});
+
 test('a line of dialogue stays if no prompt is left to write another one', async () => {
   const scene = await open(paragraph('She looked up.', 'a'));
   const entry = { novelId: await openNovelId(), name: 'Ann', type: 'character' };
