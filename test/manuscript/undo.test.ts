@@ -261,6 +261,29 @@ test('text that was typed and undone leaves no step in the history', async () =>
   expect(data.map(({ actionType }) => actionType)).not.toContain('scene.content.revision');
 });
 
+test('the first words of a summary or a note leave no step in the history when they are undone', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
+  const history = async () => {
+    const { data } = (await call('undoHistory.list', { novelId })) as { data: UndoHistoryEntry[] };
+    return data.map(({ actionType }) => actionType);
+  };
+  const before = await history();
+  const typeAndUndo = async (action: string) => {
+    await page.keyboard.type('Fog.');
+    await eventually(async () => expect(await history()).toContain(action));
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await history()).not.toContain(action));
+  };
+  await page.click(`#scene-${sceneIds[0]} .scene-summary`);
+  await typeAndUndo('scene.summary');
+  await page.locator('[role=tab]::-p-text(Note Book)').click();
+  await page.locator('[aria-label="Create new note"]').click();
+  await page.waitForSelector('[aria-label="Note name"]:focus');
+  await page.keyboard.press('Enter');
+  await typeAndUndo('note.content');
+  expect(await history()).toEqual(['note.create', ...before]);
+});
+
 test('an undo in the text reverts the last label on the screen, although another scene was labelled since', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('Far away.'));
   const [near, far] = sceneIds as [string, string];

@@ -1,5 +1,4 @@
 import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
-import { same } from '../../records/patches';
 import { invert, type RowChange } from './row-changes';
 import type { Direction, UndoScope } from './undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
@@ -71,5 +70,14 @@ const dateBefore = ({ createdAt }: UndoHistoryEntry) => new Date(Date.parse(crea
 /** Compares only the fields of `state`, since an entry may store more of them. */
 function matches(stored: UndoState, state: UndoState): boolean {
   if (!stored || !state) return stored === state;
-  return Object.entries(state).every(([field, value]) => same(value, stored[field]));
+  return Object.entries(state).every(([field, value]) => shownText(value) === shownText(stored[field]));
 }
+
+/**
+ * The part of a value that the writer sees. An editor returns an empty text for a missing one, and adds attributes to the
+ * blocks of a document. Neither is an undo step.
+ */
+const shownText = (value: unknown) =>
+  JSON.stringify(value || null)
+    .replace(/"id":"[^"]*",?|"textAlign":null,?/g, '')
+    .replaceAll(',"attrs":{}', '');
