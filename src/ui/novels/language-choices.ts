@@ -8,13 +8,15 @@ type Translate = ReturnType<typeof useTexts>;
 /** The order of languages in all lists, which the writer can change. */
 export const languageOrder = { sort: { field: 'position', order: 'ASC' } } as const;
 
-/** Translates the name of a language if the program knows it. */
+/** Translates the name of a language that the program has added, unless the writer has renamed it. */
 export function localizeLanguageChoice<Choice extends Pick<Language, 'id' | 'name'>>(
   language: Choice,
   translate: Translate,
 ): Choice {
   const localeOption = findSpellcheckLocaleOption(language.id);
-  return localeOption ? { ...language, name: translate(localeOption.labelKey) } : language;
+  return localeOption?.name === language.name
+    ? { ...language, name: translate(localeOption.labelKey) }
+    : language;
 }
 
 /** The languages that a novel can have. The current one of the novel is included even if it was deleted. */

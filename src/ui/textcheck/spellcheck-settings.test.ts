@@ -29,6 +29,7 @@ test('known languages have their translated names, others the name that the writ
   const { translate } = createTexts('uk');
   expect(localizeLanguageChoice({ id: 'uk-UA', name: 'Ukrainian' }, translate).name).toBe('Українська');
   expect(localizeLanguageChoice({ id: '7f3a', name: 'Old Norse' }, translate).name).toBe('Old Norse');
+  expect(localizeLanguageChoice({ id: 'es', name: 'Castilian' }, translate).name).toBe('Castilian');
 });
 
 test.each([
