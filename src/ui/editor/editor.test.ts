@@ -1127,6 +1127,14 @@ describe('typography', () => {
     await paste('<p>"No, <em>mine</em>"--he said</p>');
     expect(await html()).toBe('<p>“It’s <em>ours</em>” -- “No, <em>mine</em>”—he said</p>');
 
+    await open({
+      value: doc(paragraph()),
+      spellcheckSettings: { ...settings()!, quoteStyle: 'angular' },
+      enablePasteStyleAutocorrect: true,
+    });
+    await paste('<p>"Та <em>наша</em> "Тінь" тут"</p>');
+    expect(await html()).toBe('<p>«Та <em>наша</em> „Тінь“ тут»</p>');
+
     await open({ value: doc(block('beat', {}, paragraph())), spellcheckSettings: settings() });
     await type('"It\'s');
     expect(await html()).toContain('<p>"It\'s</p>');

@@ -73,30 +73,33 @@ function isOpeningQuoteContext(previous: string | undefined, next: string | unde
 }
 
 interface Surroundings {
+  /** The text before in the same paragraph, since a quotation may be open there. */
   before?: string;
+  /** The next character. */
   after?: string;
 }
 
-/** Corrects the punctuation of a text. `around` has the characters next to it when it is part of a longer text. */
+/** Corrects the punctuation of a text. `around` has the text next to it when it is part of a paragraph. */
 export function applySmartPunctuation(
   text: string,
   config: TypographyConfig,
-  around: Surroundings = {},
+  { before = '', after }: Surroundings = {},
 ): string {
   const { applyQuotes, applyApostrophes, applyDashes, quoteStyle, apostrophePolicy } = config;
   if (!text || !(applyQuotes || applyApostrophes || applyDashes)) return text;
   const apostrophe = applyApostrophes ? apostrophes[apostrophePolicy] : undefined;
+  const paragraph = before + text;
   let result = '';
-  for (let at = 0; at < text.length; at++) {
-    const unit = text[at]!;
-    const next = text[at + 1] ?? around.after;
+  for (let at = 0; at < paragraph.length; at++) {
+    const unit = paragraph[at]!;
+    const next = paragraph[at + 1] ?? after;
     if (applyQuotes && isDoubleQuote(unit)) {
-      const opens = isOpeningQuoteContext(result.at(-1) ?? around.before, next);
+      const opens = isOpeningQuoteContext(result.at(-1), next);
       result += quoteAfter(result, quoteStyle, opens);
     } else if (
       apostrophe &&
       isApostrophe(unit) &&
-      isLetterOrDigit(text[at - 1] ?? around.before) &&
+      isLetterOrDigit(paragraph[at - 1]) &&
       isLetterOrDigit(next)
     ) {
       result += apostrophe;
@@ -104,7 +107,8 @@ export function applySmartPunctuation(
       result += unit;
     }
   }
-  return applyDashes ? result.replaceAll('--', '—') : result;
+  const corrected = result.slice(before.length);
+  return applyDashes ? corrected.replaceAll('--', '—') : corrected;
 }
 
 /** Adapts a suggestion or a line of dialogue to the punctuation of the novel. */

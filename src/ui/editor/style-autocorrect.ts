@@ -81,11 +81,13 @@ function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
 
 function smartenFragment(fragment: Fragment, config: TypographyConfig): Fragment {
   const nodes: Node[] = [];
+  let before = '';
   let changed = false;
   fragment.forEach((node, _offset, index) => {
     const smart = node.isText
-      ? smartenTextNode(node, config, nodes.at(-1)?.text?.at(-1), fragment.maybeChild(index + 1)?.text?.[0])
+      ? smartenTextNode(node, config, before, fragment.maybeChild(index + 1)?.text?.[0])
       : node.copy(smartenFragment(node.content, config));
+    before += node.text ?? '\n';
     changed ||= smart !== node;
     nodes.push(smart);
   });

@@ -59,6 +59,19 @@ test.each([
   expect(suggestionsInPlace(item, doc, settings)).toEqual([expected]);
 });
 
+test.each([
+  ['Вона читала ["]Тінь".', '«'],
+  ['«Я читала ["]Тінь"», — сказала вона.', '„'],
+  ['«Я читала "Тінь["]», — сказала вона.', '“'],
+])('in %s the marked quotation mark becomes %s', (marked, expected) => {
+  const from = marked.indexOf('[') + 1;
+  const words = schema.text(marked.replace(/[[\]]/g, ''));
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, [words])]);
+  const item: SpellingItem = { type: 'spelling', from, to: from + 1, text: '"', suggestions: [expected] };
+  const settings = { ...defaultNovelSpellcheckSettings(), quoteStyle: 'angular' as const };
+  expect(suggestionsInPlace(item, doc, settings)).toEqual([expected]);
+});
+
 const card = { width: 380, height: 300 };
 test.each([
   ['below its words', rectAt(500, 200, 40, 20), { width: 1300, height: 800 }, { x: 500, y: 230 }],

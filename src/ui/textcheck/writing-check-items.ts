@@ -89,8 +89,7 @@ export function suggestionsInPlace(
   doc: Node,
   settings: SpellcheckSettings | null | undefined,
 ): string[] {
-  const [before, after] = [textBefore(doc, from), textAfter(doc, to)];
-  const around = { before: before.at(-1), after: after[0] };
+  const around = { before: textBefore(doc, from), after: textAfter(doc, to)[0] };
   const smarten = (suggestion: string) =>
     smartenText(withUsualApostrophes(suggestion, doc), settings, around);
   return unique(suggestions.map(smarten));
