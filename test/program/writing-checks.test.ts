@@ -185,6 +185,17 @@ describe('corrections', () => {
   });
 });
 
+test('a finding in a folded section is shown when the writer steps to it', async () => {
+  const attrs = { collapsed: true };
+  const section = { type: 'collapsible', attrs, content: paragraph('A wierd rain fell.').content };
+  const { ids } = await writeNovel({ type: 'doc', content: [section] });
+  await untilMarked('wierd');
+  await program.page.focus(textIn(ids[0]!));
+  await press('F7');
+  await program.page.waitForSelector(inCard('text'));
+  expect(await program.page.evaluate(() => getSelection()!.toString())).toBe('wierd');
+});
+
 test('opening a text does not check it as a draft', async () => {
   const text = 'Teh weir was quiet.';
   const requests = vi.spyOn(Router.prototype, 'handleRequest');

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core';
 import type { ResolvedPos } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 
 type Direction = -1 | 1;
 
@@ -42,6 +43,16 @@ function foldedDepth(position: ResolvedPos): number {
   for (let depth = 1; depth <= position.depth; depth++)
     if (position.node(depth).attrs.collapsed) return depth;
   return 0;
+}
+
+/** Opens the folded blocks around a position, so that the writer sees it. */
+export function unfold(view: EditorView, position: number) {
+  const { doc, tr } = view.state;
+  const resolved = doc.resolve(position);
+  for (let depth = 1; depth <= resolved.depth; depth++) {
+    if (resolved.node(depth).attrs.collapsed) tr.setNodeAttribute(resolved.before(depth), 'collapsed', false);
+  }
+  if (tr.docChanged) view.dispatch(tr);
 }
 
 /** Whether an end of the selected text, or the caret, is in a folded block. */

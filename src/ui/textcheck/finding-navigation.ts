@@ -1,5 +1,6 @@
 import { TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
 import { scrollToMiddle } from '../novel/keep-in-place';
 import { openCard } from './open-card';
@@ -54,8 +55,9 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
 /** Selects a finding, so that the writer can type over it, and opens its card. */
 function openFinding({ checker, item }: Place) {
   const { view } = checker.editor;
-  const { tr, doc } = view.state;
   openCard.set(null);
+  unfold(view, item.from);
+  const { tr, doc } = view.state;
   view.dispatch(markQuietSelection(tr.setSelection(TextSelection.create(doc, item.from, item.to))));
   view.focus();
   const rect = () => rectOf(view, item);

@@ -1,6 +1,7 @@
 import { Editor } from '@tiptap/core';
 import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
+import { unfold } from '../../editor/folded-blocks';
 import { focusText } from '../../kit/keys/focus-new-field';
 import { edgesOf } from '../text-line';
 
@@ -46,18 +47,10 @@ export function searchable(
     find: (options) => (source.isDestroyed ? [] : findInEditor(source, options)),
     rectAt: (position) => edgesOf(source, position),
     enter: (position) => {
-      unfold(source, position);
+      unfold(source.view, position);
       focusText(source, position);
     },
   };
-}
-
-function unfold({ state: { doc, tr }, view }: Editor, position: number) {
-  const resolved = doc.resolve(position);
-  for (let depth = 1; depth <= resolved.depth; depth++) {
-    if (resolved.node(depth).attrs.collapsed) tr.setNodeAttribute(resolved.before(depth), 'collapsed', false);
-  }
-  if (tr.docChanged) view.dispatch(tr);
 }
 
 /** Finds the matches in an editor. Matches that cross a change of formatting are not found. */
