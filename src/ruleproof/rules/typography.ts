@@ -179,8 +179,8 @@ export const dashes: Rule[] = [
     message: 'Between words with spaces stands a dash, not a hyphen.',
     category: 'TYPOGRAPHY',
     find: (passage) =>
-      matches(passage, /(?<=[\p{L}\p{N},.!?”"»] )(?<at>-)(?= [\p{L}\p{N}“"«])/dgu, () => ['—', '–']),
-    wrong: ['He stopped [-] then he ran. → —', '«No» [-] he said. → —'],
+      matches(passage, /(?<=[\p{L}\p{N},.!?…”"»] )(?<at>-)(?= [\p{L}\p{N}“"«])/dgu, () => ['—', '–']),
+    wrong: ['He stopped [-] then he ran. → —', '«No» [-] he said. → —', 'No… [-] he said. → —'],
     right: ['He stopped — then he ran.', 'A well-known man.'],
   },
   {
@@ -205,8 +205,12 @@ export const dashes: Rule[] = [
     id: 'ENUMERATION_AND_DASHES',
     message: 'At the beginning of a line stands a dash, not a hyphen.',
     category: 'TYPOGRAPHY',
-    find: (passage) => matches(passage, /(?<=^[ \t]*)(?<at>-)(?= \S)/dgmu, () => ['–', '—']),
-    wrong: ['[-] bread → –'],
+    // Speech begins with a capital, and has the same dash as between its parts.
+    find: (passage) =>
+      matches(passage, /(?<=^[ \t]*)(?<at>-)(?= (?:(?<speech>\p{Lu})|\S))/dgmu, ({ groups }) =>
+        groups!.speech ? ['—', '–'] : ['–', '—'],
+      ),
+    wrong: ['[-] bread → –', '[-] No, he said. → —'],
     right: ['– bread', '-5 degrees'],
   },
   {
