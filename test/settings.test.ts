@@ -213,6 +213,18 @@ test('a double click on "Remove" removes one ignored finding, and the next one g
   expect(await page.$$('button::-p-text(Remove)')).toHaveLength(2);
 });
 
+test('a word for the dictionary is kept when the writer goes back before they complete it', async () => {
+  await program.go(`/novels/${novelId}/settings/writing`);
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await page.locator('[placeholder="+ Add Words"]').click();
+  await page.keyboard.type('Zorvath');
+  await page.goBack();
+  await eventually(async () => {
+    const { spellcheckSettings } = await call<NovelPreferences>('novelPreferences.get', novelId);
+    expect(spellcheckSettings).toMatchObject({ customWords: ['Zorvath'] });
+  });
+});
+
 test('the settings for automatic summaries are stored, and drop a model that becomes unavailable', async () => {
   const settings = async () =>
     (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;

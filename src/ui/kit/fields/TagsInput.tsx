@@ -1,5 +1,5 @@
 import { Box, Chip, InputBase } from '@mui/material';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
@@ -33,6 +33,10 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
     setTyped('');
     setUnfinished([]);
   };
+  const leave = useRef(add);
+  leave.current = () => reportsTyping || add();
+  // The "back" button of a mouse closes the page without leaving the field first.
+  useEffect(() => () => leave.current(), []);
   return (
     <Box
       role="group"
