@@ -59,7 +59,7 @@ describe('exporting a novel', () => {
           [{ type: 'beat', content: [text('a beat')] }, section('red', 'red note')],
           'Night',
         ),
-        scene('s3', 'c2', 1, [paragraph(text('Last')), section('blue', 'kept')]),
+        scene('s3', 'c2', 1, [paragraph(text('Last'), { type: 'hardBreak' }), section('blue', 'kept')]),
         scene('s4', 'gone', 1, [paragraph(text('hidden'))]),
       ])
       .run();

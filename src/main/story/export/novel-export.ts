@@ -1,5 +1,5 @@
 import { and, eq, inArray } from 'drizzle-orm';
-import { docToPlainText, withWrittenDividers } from '#shared/documents/index';
+import { childNodes, type DocumentNode, docToPlainText, withWrittenDividers } from '#shared/documents/index';
 import { type ExportFormat, exportFormats } from '#shared/records/export';
 import type { StructureMode } from '#shared/records/novels';
 import type { NovelFormatSettings } from '#shared/records/preferences';
@@ -122,7 +122,10 @@ export class NovelExportService {
       .where(eq(scenesTable.id, sceneId))
       .get();
     const text = withWrittenDividers(scene?.content, DIVIDER);
-    return docToPlainText(text, { excludeNodeTypes: ['beat'], includedSectionColors })
+    return docToPlainText(text && withoutLastBreaks(text), {
+      excludeNodeTypes: ['beat'],
+      includedSectionColors,
+    })
       .split(/\n{2,}/)
       .map((paragraph) => paragraph.trim())
       .filter(Boolean)
@@ -132,6 +135,13 @@ export class NovelExportService {
 
 /** A character that no text can contain. */
 const DIVIDER = '\0';
+
+/** Removes line breaks at the end of paragraphs, because they would join these with the next ones. */
+function withoutLastBreaks(node: DocumentNode): DocumentNode {
+  const content = childNodes(node).map(withoutLastBreaks);
+  while (content.at(-1)?.type === 'hardBreak') content.pop();
+  return { ...node, content };
+}
 
 /**
  * The blocks before a scene's text: the headings of an act or chapter that begins here, a divider and the scene's
