@@ -146,6 +146,7 @@ describe('exporting a novel', () => {
 it.each([
   ['Café: Noir - 2024-05-02 14:03:09', 'Cafe Noir - 2024-05-02 14-03-09'],
   ['Мій/їжак? - 2024-05-02 14:03:09', 'Мійїжак - 2024-05-02 14-03-09'],
+  [`${'Ї'.repeat(200)} - 2024-05-02 14:03:09`, `${'Ї'.repeat(75)} - 2024-05-02 14-03-09`],
 ])('names the file of %s', (heading, name) => {
   expect(buildFileName(heading)).toBe(name);
 });

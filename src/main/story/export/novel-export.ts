@@ -194,16 +194,20 @@ function formatExportTimestamp(time: Date): string {
 }
 
 export function buildFileName(heading: string): string {
-  return (
-    heading
-      .replace(/\d\d:\d\d:\d\d$/, (time) => time.replaceAll(':', '-'))
-      .normalize('NFKD')
-      // Accents are removed from Latin letters only. In other scripts, such marks make different letters.
-      .replace(/(\p{Script=Latin})\p{Mn}+/gu, '$1')
-      .normalize('NFC')
-      // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them
-      .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, '')
-      .replace(/\s+/g, ' ')
-      .trim()
-  );
+  const name = heading
+    .replace(/\d\d:\d\d:\d\d$/, (time) => time.replaceAll(':', '-'))
+    .normalize('NFKD')
+    // Accents are removed from Latin letters only. In other scripts, such marks make different letters.
+    .replace(/(\p{Script=Latin})\p{Mn}+/gu, '$1')
+    .normalize('NFC')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them
+    .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  const time = / - [\d -]+$/.exec(name)?.[0] ?? '';
+  const title = Array.from(name.slice(0, name.length - time.length));
+  return title.slice(0, longestTitle).join('').trim() + time;
 }
+
+/** File systems allow 255 bytes for a name, and a character may take three. */
+const longestTitle = 75;
