@@ -356,3 +356,18 @@ test('a prompt can be edited in a chat window and in the main window at the same
   await program.call('chat.closeDetached', { conversationId: conversation.id });
   await savedAs(({ messages }) => messages?.[0]?.content === 'Only one voice speaks here');
 });
+
+test('the copy of a model is named in the language of the page', async () => {
+  const connection = await call<{ id: string }>('llmProviders.create', { providerKey: 'ollama' });
+  await call('promptModels.create', { promptId: prompt.id, name: 'Чернетка', connectionId: connection.id });
+  await page.evaluate(() => {
+    localStorage.setItem('RaStore.locale', '"uk"');
+    document.body.id = 'former';
+    setTimeout(() => location.reload());
+  });
+  await page.waitForSelector('body:not(#former) #main-content');
+  await open();
+  await click('Моделі');
+  await page.locator('button[aria-label="Дублювати модель"]').click();
+  await savedAs(({ models }) => models!.some(({ name }) => name === 'Чернетка (копія)'));
+});

@@ -30,6 +30,7 @@ interface PromptModelCardProps {
 /** A model that a prompt recommends. Unfolded, the card shows the fields to change it. */
 export function PromptModelCard({ model, changes, isExpanded, onToggle }: PromptModelCardProps) {
   const notify = useNotify();
+  const text = useTexts('prompts.modelEditor');
   const { id, name, connectionId, modelId, settings } = model;
   const stored = useMemo(
     () => ({ name, connectionId, modelId, settings }),
@@ -59,7 +60,12 @@ export function PromptModelCard({ model, changes, isExpanded, onToggle }: Prompt
         draft={draft.value}
         isExpanded={isExpanded}
         onToggle={onToggle}
-        onClone={() => changes.create({ ...draft.value, name: `${draft.value.name} Copy`.trim() }, 'Cloned')}
+        onClone={() =>
+          changes.create(
+            { ...draft.value, name: text('copyName', { name: draft.value.name }).trim() },
+            'Cloned',
+          )
+        }
         onDelete={remove}
       />
       <Collapse in={isExpanded} unmountOnExit>
