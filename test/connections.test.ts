@@ -194,3 +194,18 @@ test('a key that cannot be stored keeps the dialog open, and notices tell why', 
   await until(async () => expect((await connections())[0]).toMatchObject({ name: 'Cellar' }));
   await closeDialog();
 });
+
+test('the button that closes a failure is named in the language of the page', async () => {
+  await page.evaluate(() => {
+    localStorage.setItem('RaStore.locale', '"uk"');
+    document.body.id = 'former';
+    setTimeout(() => location.reload());
+  });
+  await page.waitForSelector('body:not(#former) #main-content');
+  await openDialog();
+  await fill('port', '99999');
+  await click('Перевірити');
+  await inDialog('[role=alert] [aria-label="Закрити"]').click();
+  await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
+  await closeDialog();
+});
