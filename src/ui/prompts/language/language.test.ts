@@ -85,6 +85,7 @@ test.each([
   ['{#else} {#endif}', ['{#else}: Syntax error', '{#endif}: Syntax error']],
   ['{style', [': Syntax error']],
   ['{lowercase(style}', ["lowercase(style: Expected ')' or ',' in function call."]],
+  ['an example: {}', [': Unexpected end of expression. Expected a value, variable, or function call.']],
   ['{prototype}', ["prototype: Variable or function 'prototype' is not defined."]],
 ])('in %j it finds %j', (doc, problems) => {
   const state = EditorState.create({ doc, extensions: tamberPromptLanguage });

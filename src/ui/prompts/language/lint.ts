@@ -62,12 +62,12 @@ export function findProblems(
     if (isFirst) report(member, 'noProperty', values, 'warning');
   };
 
-  const checkExpression = (node: SyntaxNode) => {
+  const checkExpression = (place: { from: number; to: number }) => {
     try {
-      new ExpressionParser(textOf(node)).parse();
+      new ExpressionParser(textOf(place)).parse();
     } catch (error) {
       const message = translateFailure((error as Error).message);
-      problems.push({ from: node.from, to: node.to, severity: 'error', message });
+      problems.push({ from: place.from, to: place.to, severity: 'error', message });
     }
   };
 
@@ -80,6 +80,9 @@ export function findProblems(
       }
       if (name === 'Identifier' && before(node)?.name !== 'Dot') checkPath(node);
       if (name === 'ExpressionContent' && !node.nextSibling?.type.isError) checkExpression(node);
+      // An empty tag such as `{}` has no content to check, but no request with it can be sent.
+      if (name === 'ExpressionBody' && node.firstChild?.name === 'ExpressionEnd')
+        checkExpression({ from: node.from, to: node.from });
     },
   });
   return problems;
