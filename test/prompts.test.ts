@@ -121,6 +121,21 @@ test('saves of other fields do not disturb typing, and changes from elsewhere ar
   await expect.poll(() => textOf(0)).toBe('From elsewhere');
 });
 
+test('the undo key takes back the words typed in a template, and no change from elsewhere', async () => {
+  await click('Instructions');
+  const [system] = (await stored()).messages!;
+  await replaceText('.cm-content', 'One voice');
+  await savedAs(({ messages }) => messages?.[0]?.content === 'One voice');
+  await page.keyboard.type(' speaks');
+  await savedAs(({ messages }) => messages?.[0]?.content === 'One voice speaks');
+  await program.call('promptMessages.update', system!.id, { content: 'Only one voice speaks' });
+  await expect.poll(() => textOf(0)).toBe('Only one voice speaks');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await savedAs(({ messages }) => messages?.[0]?.content === 'Only one voice');
+});
+
 test('a change from elsewhere is shown even if the writer adds a message at the same time', async () => {
   await click('Instructions');
   const { router } = program.program;

@@ -9,7 +9,7 @@ import {
 import { defaultKeymap, history, historyKeymap } from '@codemirror/commands';
 import { foldGutter, foldKeymap } from '@codemirror/language';
 import { type Diagnostic, forEachDiagnostic, lintKeymap } from '@codemirror/lint';
-import { Annotation, Compartment, EditorState } from '@codemirror/state';
+import { Annotation, Compartment, EditorState, Transaction } from '@codemirror/state';
 import {
   drawSelection,
   EditorView,
@@ -114,7 +114,9 @@ export function TemplateEditor(props: TemplateEditorProps) {
   }, [editor, settings]);
   useLayoutEffect(() => {
     const changes = editor.view && textChange(value, editor.view.state);
-    if (changes) editor.view?.dispatch({ changes, annotations: isExternalChange.of(true) });
+    // The undo key must not take such a change back, since the writer has not made it here.
+    const annotations = [isExternalChange.of(true), Transaction.addToHistory.of(false)];
+    if (changes) editor.view?.dispatch({ changes, annotations });
   }, [editor, value]);
 
   return (
