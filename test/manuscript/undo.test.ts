@@ -284,6 +284,17 @@ test('the first words of a summary or a note leave no step in the history when t
   expect(await history()).toEqual(['note.create', ...before]);
 });
 
+test('the writer stays on the storyboard when the history menu undoes a new scene', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
+  await program.go(`/novels/${novelId}/storyboard`);
+  const card = `.scene-card[data-scene-id="${sceneIds[1]}"]`;
+  await page.waitForSelector(card);
+  await page.click('[aria-label="Open undo history"]');
+  await page.locator('[role=menuitem] ::-p-text(Created scene)').click();
+  await page.waitForSelector(card, { hidden: true });
+  await page.waitForSelector('.scene-card');
+});
+
 test('an undo in the text reverts the last label on the screen, although another scene was labelled since', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('Far away.'));
   const [near, far] = sceneIds as [string, string];

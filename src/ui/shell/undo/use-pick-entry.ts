@@ -17,13 +17,16 @@ const seenOnStoryboard: UndoActionType[] = [
   'scene.lore.remove',
 ];
 
-/** Undoes or redoes a chosen entry of the history, and opens the page that shows the change. */
+/**
+ * Undoes or redoes a chosen entry of the history, and opens the page that shows the change. The writer stays where they are
+ * if the step removes a scene, since its place in the manuscript is gone then.
+ */
 export function usePickEntry() {
   const { undoById, redoById, menu } = useUndoRedo();
   const show = useShowEntry();
   return (entry: UndoHistoryEntry, direction: Direction) => {
     menu.close();
-    return (direction === 'undo' ? undoById : redoById)(entry.id, show(entry));
+    return (direction === 'undo' ? undoById : redoById)(entry.id, show(entry, direction));
   };
 }
 
@@ -40,8 +43,9 @@ function useShowEntry() {
     seenEverywhere.includes(actionType) ||
     (matchPath('/novels/:novelId/storyboard', pathname) !== null && seenOnStoryboard.includes(actionType));
 
-  return async (entry: UndoHistoryEntry) => {
-    const { entityType, entityId } = entry;
+  return async (entry: UndoHistoryEntry, direction: Direction) => {
+    const { entityType, entityId, actionType } = entry;
+    const removesScene = actionType === (direction === 'undo' ? 'scene.create' : 'scene.delete');
     const novelId = entry.novelId ?? openNovelId;
     const isElsewhere = novelId !== null && novelId !== openNovelId;
     if (entityType === 'note') {
@@ -50,7 +54,7 @@ function useShowEntry() {
     } else if (entityType === 'lore_entry') {
       if (isElsewhere) await openNovel(novelId, { activeLoreEntryId: entityId });
       else setActiveLoreEntryId(entityId);
-    } else if (entityType === 'scene' && novelId && !isSeenHere(entry)) {
+    } else if (entityType === 'scene' && novelId && !isSeenHere(entry) && !removesScene) {
       navigate(`/novels/${novelId}/manuscript/all/${entityId}`);
     } else if (entityType === 'prompt') {
       navigate('/prompts', { state: { focusPromptId: entityId } });
