@@ -44,6 +44,7 @@ test.each([
   [' ', 'UE'],
   ['Мара', 'МА'],
   ['Їжак Євген', 'ЇЄ'],
+  ["Мар'яна Клен", 'МК'],
   ['…', 'UN'],
 ])('%j is shown as %s', (name, initials) => expect(entryInitials(name, 'Unnamed Entry')).toBe(initials));
 

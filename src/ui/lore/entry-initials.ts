@@ -2,7 +2,9 @@ const start = (text: string, length: number) => [...text].slice(0, length).join(
 
 /** Two letters or digits in any script, for places without room for the name of an entry. */
 export function entryInitials(name: string | null | undefined, fallback: string): string {
-  const [first = '', second] = (name?.trim() || fallback).normalize('NFC').match(/[\p{L}\p{M}\d]+/gu) ?? [];
+  // A Ukrainian apostrophe stands inside a word, as in "Мар'яна".
+  const text = (name?.trim() || fallback).normalize('NFC').replace(/['’](?=[яюєї])/giu, '');
+  const [first = '', second] = text.match(/[\p{L}\p{M}\d]+/gu) ?? [];
   if (second) return start(first, 1) + start(second, 1);
   return start(first || fallback.replace(/[^\p{L}\d]/gu, ''), 2);
 }
