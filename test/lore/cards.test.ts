@@ -238,6 +238,20 @@ test.each([
   },
 );
 
+test('a deleted entry opens when the writer restores it in the history, and takes the next letters', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[aria-label="Lore entry options"]').click();
+  await choose('Delete Entry');
+  await page.locator('[role=dialog] button::-p-text(Delete Entry)').click();
+  await page.waitForSelector(`[data-stop="${id}"]`, { hidden: true });
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]::-p-text(Mara)').click();
+  await page.keyboard.type(' Quill');
+  await eventually(async () => expect((await entries()).map(({ name }) => name)).toEqual(['Mara Quill']));
+});
+
 test('a card that a step in the history of another novel has opened stays closed after a reload', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await call('loreEntries.update', id, { name: 'Mara of the weir' });

@@ -26,7 +26,12 @@ export function usePickEntry() {
   const show = useShowEntry();
   return (entry: UndoHistoryEntry, direction: Direction) => {
     menu.close();
-    return (direction === 'undo' ? undoById : redoById)(entry.id, show(entry, direction));
+    const [step, returning] = direction === 'undo' ? [undoById, '.delete'] : [redoById, '.create'];
+    const isInCard = entry.entityType === 'note' || entry.entityType === 'lore_entry';
+    if (!isInCard || !entry.actionType.endsWith(returning)) return step(entry.id, show(entry, direction));
+    // The step is sent first, because a card closes if its record does not exist.
+    step(entry.id);
+    show(entry, direction);
   };
 }
 
