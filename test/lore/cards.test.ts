@@ -238,6 +238,16 @@ test.each([
   },
 );
 
+test('after the last entry was deleted, the one before it has the focus, not its pin', async () => {
+  for (const name of ['Mara', 'Tom']) await call('loreEntries.create', { novelId, name });
+  await openNovel();
+  await page.locator('[aria-label="View details for Tom"]').click();
+  await page.locator('[aria-label="Lore entry options"]').click();
+  await choose('Delete Entry');
+  await page.locator('[role=dialog] button::-p-text(Delete Entry)').click();
+  await eventually(async () => expect(await focusedLabel()).toBe('View details for Mara'));
+});
+
 test('a deleted entry opens when the writer restores it in the history, and takes the next letters', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();

@@ -4,6 +4,9 @@ import { ignoreSecondClick } from './clicks';
 const stops =
   'a[href], button:not(:disabled), input:not(:disabled, [aria-hidden="true"]), textarea:not(:disabled), [role=menuitem]';
 
+/** The buttons beside an item of a list, which are no neighbours of another item. The arrow keys do not leave them. */
+const besideItem = '[data-stop] ~ :not([data-stop])';
+
 /**
  * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The focus moves to
  * the nearest control after the deleted element, or before it, unless the writer has moved on.
@@ -14,7 +17,10 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
   if (!deleting || deleting === document.body) return;
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);
-  const stopElements = [...document.querySelectorAll<HTMLElement>(stops)];
+  const isItem = deleting.matches('[data-stop]');
+  const stopElements = [...document.querySelectorAll<HTMLElement>(stops)].filter(
+    (element) => !(isItem && element.matches(besideItem)),
+  );
   const isAfter = (element: Node) =>
     Boolean(deleting.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
   const [before, after] = [stopElements.filter((element) => !isAfter(element)), stopElements.filter(isAfter)];
