@@ -32,7 +32,7 @@ it.each<[string, ListParams, number, string, number?]>([
   ['the usual column for an unknown one', { sort: { field: 'constructor', order: 'ASC' } }, 10, 'novel 00'],
   ['the usual order for an unknown one', { sort: { field: 'title', order: 'asc' as 'ASC' } }, 10, 'Novel 29'],
   ['a part of the title', { filter: { q: 'NOVEL 1' } }, 10, 'Novel 19', 10],
-  ['a part in any alphabet', { filter: { q: 'вежа' } }, 1, 'Novel 03: Вежа', 1],
+  ['a part in any alphabet', { filter: { q: 'вежа ' } }, 1, 'Novel 03: Вежа', 1],
   ['a part with a wildcard', { filter: { q: 'n%7' } }, 3, 'Novel 27', 3],
 ])('lists %s', (_, params, length, first, total = 30) => {
   const list = novels.list(params);

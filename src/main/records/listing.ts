@@ -72,7 +72,7 @@ function byAlphabet(db: Database, table: ListRules['table'], name: SQLiteColumn)
  * stands for any character and "%" for any number of them.
  */
 export const contains = (name: SQLWrapper, query: string) =>
-  sql`folded(${name}) like ${`%${foldText(query)}%`}`;
+  sql`folded(${name}) like ${`%${foldText(query.trim())}%`}`;
 
 function toInteger(value: unknown, absent: number): number {
   const number = Math.trunc(Number(value ?? absent));
