@@ -63,6 +63,15 @@ describe('typed characters', () => {
   });
 });
 
+test.each([
+  ['“You came,” she said—', '“'],
+  ['“You came—', '”'],
+])('a double quote typed after %s becomes %s', (textBefore, expected) => {
+  const config = buildTypographyConfig(settings(), 'typedInput');
+  const typed = { typedText: '"', previousCharacter: '—', textBefore, config };
+  expect(smartPunctuationForTypedChar(typed)).toBe(expected);
+});
+
 test('nothing changes while the switches are off, but a suggestion is always smartened', () => {
   const off = { ...defaultSpellcheckSettings(), apostrophePolicy: 'typographic' as const };
   const text = `"It's" -- so`;

@@ -29,13 +29,17 @@ const isDoubleQuote = (character: string) => /^["“”„‟«»]$/.test(charac
 const isApostrophe = (character: string) => /^['’‘‛ʼ]$/.test(character);
 const isLetterOrDigit = (character: string | undefined) => !!character && /^[\p{L}\p{N}]/u.test(character);
 
+/** Whether a quotation with these marks is open at the end of a text. */
+function isOpenIn(text: string, [opening, closing]: Pair): boolean {
+  const line = text.slice(text.lastIndexOf('\n') + 1);
+  return line.lastIndexOf(opening) > line.lastIndexOf(closing);
+}
+
 /** The mark that opens or closes a quotation after this text. */
 function quoteAfter(text: string, style: QuoteStyle, opens: boolean): string {
-  const line = text.slice(text.lastIndexOf('\n') + 1);
-  const isOpen = ([opening, closing]: Pair) => line.lastIndexOf(opening) > line.lastIndexOf(closing);
   const outer = quotePairs[style];
   const inner = innerQuotes[style];
-  const [opening, closing] = inner && isOpen(opens ? outer : inner) ? inner : outer;
+  const [opening, closing] = inner && isOpenIn(text, opens ? outer : inner) ? inner : outer;
   return opens ? opening : closing;
 }
 
@@ -143,7 +147,10 @@ export function smartPunctuationForTypedChar({
   if (typedText.length !== 1) return null;
   if (typedText === '"' && applyQuotes) {
     if (quoteStyle === 'straight') return null;
-    return quoteAfter(textBefore, quoteStyle, isOpeningQuoteContext(previousCharacter, nextCharacter));
+    // After a dash, a speech may break off or go on.
+    const goesOn = /[—–]$/.test(textBefore) && !isOpenIn(textBefore, quotePairs[quoteStyle]);
+    const opens = goesOn || isOpeningQuoteContext(previousCharacter, nextCharacter);
+    return quoteAfter(textBefore, quoteStyle, opens);
   }
   const apostrophe = applyApostrophes ? apostrophes[apostrophePolicy] : undefined;
   if (!apostrophe) return null;
