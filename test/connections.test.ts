@@ -145,6 +145,15 @@ test('an API key is sent to its service and not shown again', async () => {
   );
 });
 
+test('another key can be typed right after the stored one was removed', async () => {
+  const removal = await page.waitForSelector('[role=dialog] [aria-label="Remove the stored key"]');
+  await removal!.focus();
+  await page.keyboard.press('Enter');
+  await until(async () => expect((await connections())[1]).toMatchObject({ hasApiKey: false }));
+  await page.keyboard.type('sk-another');
+  await until(async () => expect((await connections())[1]).toMatchObject({ hasApiKey: true }));
+});
+
 test('a test whose connection is deleted meanwhile shows no notice', async () => {
   const { id } = (await connections())[1]!;
   models.setting.fault = 'silent';

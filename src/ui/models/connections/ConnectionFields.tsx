@@ -1,5 +1,6 @@
 import Clear from '@mui/icons-material/Clear';
 import { Box, IconButton, InputAdornment, TextField } from '@mui/material';
+import { useRef } from 'react';
 import type { ProviderConnection } from '#shared/records/models';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
@@ -86,6 +87,12 @@ function Text({ field, connection, value, onChange, onLeave }: FieldProps) {
   const translate = useTexts();
   const text = useTextWithDefault(value ?? '', onChange);
   const isStored = field.type === 'password' && connection.hasApiKey && value === undefined;
+  const input = useRef<HTMLInputElement>(null);
+  const removeKey = () => {
+    // The pressed button disappears. The writer may type another key now.
+    input.current?.focus();
+    onChange('');
+  };
   return (
     <TextField
       {...text}
@@ -93,6 +100,7 @@ function Text({ field, connection, value, onChange, onLeave }: FieldProps) {
         text.onBlur();
         onLeave();
       }}
+      inputRef={input}
       id={`connection-${field.key}`}
       size="small"
       type={field.type}
@@ -100,7 +108,7 @@ function Text({ field, connection, value, onChange, onLeave }: FieldProps) {
       placeholder={isStored ? '••••••••••••' : field.hint ? translate(field.hint) : field.placeholder}
       slotProps={{
         htmlInput: { 'aria-required': field.required },
-        input: { endAdornment: isStored && <RemoveKey onClick={() => onChange('')} /> },
+        input: { endAdornment: isStored && <RemoveKey onClick={removeKey} /> },
       }}
     />
   );
