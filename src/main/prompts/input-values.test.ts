@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { PromptInput } from '#shared/records/prompts';
 import { resolveInputValues } from './input-values';
@@ -17,6 +18,9 @@ test.each([
     ['200 words', '400 words', 'half a page'],
   ],
   ['typed text stays as it is', menu, 'half a page', 'half a page'],
+  ['a deleted option counts as empty', { ...menu, defaultValue: 'o2' }, randomUUID(), '400 words'],
+  ['deleted options are left out', menu, ['o1', randomUUID()], ['200 words']],
+  ['an option is not read as text when the menu is switched off', {}, randomUUID(), null],
   ['an empty input takes the default', { ...menu, defaultValue: 'o2' }, ' ', '400 words'],
   ['without a menu an option’s id is plain text', { options }, 'o1', 'o1'],
   ['an empty input without a default stays empty', {}, undefined, undefined],

@@ -1,3 +1,4 @@
+import { withoutDeletedOptions } from '#shared/prompts/deleted-options';
 import type { PromptInput } from '#shared/records/prompts';
 
 interface InputSettings {
@@ -13,9 +14,11 @@ export function resolveInputValues(
 ): Map<string, unknown> {
   const values = new Map(Object.entries(givenValues));
   for (const { id, type, settings } of inputs) {
-    const { defaultValue, allowDropdown, options } = (settings ?? {}) as InputSettings;
+    const { defaultValue, allowDropdown, options: all } = (settings ?? {}) as InputSettings;
+    const options = allowDropdown === true && Array.isArray(all) ? all : [];
+    if (values.has(id)) values.set(id, withoutDeletedOptions(values.get(id), options));
     if (isEmpty(values.get(id)) && !isEmpty(defaultValue)) values.set(id, defaultValue);
-    if (type !== 'custom_content' || allowDropdown !== true || !Array.isArray(options)) continue;
+    if (type !== 'custom_content') continue;
     const labelOf = (chosen: unknown) => options.find((option) => option?.id === chosen)?.label ?? chosen;
     const value = values.get(id);
     if (!isEmpty(value)) values.set(id, Array.isArray(value) ? value.map(labelOf) : labelOf(value));

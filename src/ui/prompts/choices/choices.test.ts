@@ -19,6 +19,7 @@ describe('the value of an input', () => {
     ['the entered text, unchanged', text, ' wild ', ' wild '],
     ['the default of a blank text', text, '  ', 'calm'],
     ['the default of a choice that was cleared', choice, null, 'dark'],
+    ['the default where the chosen option was deleted', choice, crypto.randomUUID(), 'dark'],
     ['nothing, where the default is blank too', input('custom_content', { defaultValue: ' ' }), '', ''],
     ['a checkbox that is checked by default', input('checkbox', { defaultValue: true }), undefined, true],
     ['a checkbox that was unchecked', input('checkbox', { defaultValue: true }), false, false],

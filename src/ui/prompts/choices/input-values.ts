@@ -1,3 +1,4 @@
+import { withoutDeletedOptions } from '#shared/prompts/deleted-options';
 import type { PromptInput } from '#shared/records/prompts';
 import { optionsOf, settingsOf } from '../input-settings';
 
@@ -29,7 +30,7 @@ const isEmpty = (value: unknown) =>
 
 /** Returns the entered value, or else the default of the input. */
 export function resolvePromptInputValue(input: ValuedInput, values: PromptInputValues): unknown {
-  const value = values[input.id];
+  const value = withoutDeletedOptions(values[input.id], optionsOf(input));
   if (!isEmpty(value)) return value;
   if (input.type === 'checkbox') return settingsOf('checkbox', input).defaultValue === true;
   if (input.type !== 'custom_content') return value;
