@@ -49,6 +49,17 @@ test('a double click on a button of a beat counts as one click', async () => {
   expect(await chosen()).toEqual(['800 words']);
 });
 
+test('choosing the same prompt again keeps what was entered for it', async () => {
+  const scene = await open(beat('same'));
+  const chosen = () => page.$$eval('.scene [aria-pressed=true]', (all) => all.map((one) => one.textContent));
+  await click('800 words');
+  await page.locator('.scene button[aria-label="Open Prompt Actions"]').click();
+  await page.locator('[role=menuitemradio]::-p-text(General Prose Generation)').click();
+  await page.waitForSelector('[role=menu]', { hidden: true });
+  await expect.poll(async () => JSON.stringify(await call('scenes.getOne', scene))).toContain('"prompt":"');
+  expect(await chosen()).toEqual(['800 words']);
+});
+
 test('a beat that was folded when the novel opened can be used as soon as it is unfolded', async () => {
   const scene = await open({ ...beat('folded'), attrs: { id: 'folded', collapsed: true } });
   await click('Show');

@@ -143,6 +143,8 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       isLoading,
       selectedPromptId: prompt?.id ?? null,
       onSelect: (promptId: string) => {
+        // The same prompt keeps what was entered for it.
+        if (promptId === prompt?.id) return updateAttributes({ prompt: promptId });
         inputsDraft.discard();
         updateAttributes({ prompt: promptId, inputs: {} });
       },
