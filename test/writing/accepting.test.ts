@@ -447,18 +447,24 @@ test('after accepting a line of dialogue the writer goes on behind it, unless th
   const scene = await open(paragraph('She looked up.', 'a'), paragraph('He was gone.', 'b'));
   const entry = { novelId: await openNovelId(), name: 'Ann', type: 'character' };
   const { id: sourceId } = await call<{ id: string }>('loreEntries.create', entry);
-  const accept = () => page.locator('.MuiPopper-root button::-p-text(Apply)').click();
+  const ask = async () => {
+    sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+    await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
+  };
+  const click = (name: string) => page.locator(`.MuiPopper-root button::-p-text(${name})`).click();
   await putCaretAfter(scene, 'up.');
-  sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
-  await accept();
+  await ask();
+  await click('Retry');
+  await click('Apply');
   await page.keyboard.type(' Again.');
   expect(await shown(scene)).toBe('She looked up.|The river rose. Again.|He was gone.');
-  sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
-  await page.locator('.MuiPopper-root button::-p-text(Apply)').wait();
-  await putCaretAfter(scene, 'looked');
-  await accept();
-  await page.keyboard.type(' far');
-  expect(await shown(scene)).toBe('She looked far up.|The river rose. Again.|The river rose.|He was gone.');
+  await ask();
+  await page.keyboard.type(' Soon');
+  await click('Apply');
+  await page.keyboard.type('er.');
+  expect(await shown(scene)).toBe(
+    'She looked up.|The river rose. Again. Sooner.|The river rose.|He was gone.',
+  );
 });
 
 test('a line of dialogue stays if no prompt is left to write another one', async () => {

@@ -138,24 +138,13 @@ export class TextRun {
    * Accepts the text and moves the caret to its end, where the next letter and undo belong. A writer who is typing
    * elsewhere in the editor keeps their caret. Returns the range of the text.
    */
-  accept(movesCaret = !this.isWriterElsewhere()): DocumentRange | undefined {
+  accept(movesCaret = !this.editor?.isFocused): DocumentRange | undefined {
     this.endGeneration();
     const { editor, callId } = this;
     const words = editor ? wordsOf(editor.state.doc, callId) : undefined;
     if (words && movesCaret) focusText(editor!, words.to);
     this.keep();
     return words;
-  }
-
-  /** Whether the caret is in the editor, and not at the place where the text was asked for, right before or behind it. */
-  private isWriterElsewhere(): boolean {
-    const { editor, callId } = this;
-    const words = editor?.isFocused && wordsOf(editor.state.doc, callId);
-    if (!words) return false;
-    const { doc, selection } = editor.state;
-    const isBefore = selection.to < words.from;
-    const [from, to] = isBefore ? [selection.to, words.from] : [words.to, selection.from];
-    return from >= to || doc.textBetween(from, to) !== '';
   }
 
   /** Discards the text. Returns the range of the passage that it had replaced. */

@@ -22,6 +22,8 @@ interface Asked {
   /** The lore entry of the character. */
   sourceId: string;
   caret: TrackedCaret;
+  /** The position of the writer's caret. They go on behind the line, unless they have moved it. */
+  head: number;
 }
 
 /** Writes a line of dialogue when the writer clicks on a floating character, and shows its progress there. */
@@ -59,7 +61,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
       !editor.isDestroyed && !isModelAt(editor.state, { from: from - 1, to: from + 1 });
     if (!caret || !isFree(caret)) return setErrorSourceId(sourceId);
     setErrorSourceId(null);
-    setRequest({ sourceId, caret });
+    setRequest({ sourceId, caret, head: caret.editor.state.selection.head });
     writeDialogueLine({
       caret,
       loreEntryId: sourceId,
@@ -83,7 +85,9 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
         isRunning={run.phase !== 'over'}
         wordCount={run.words}
         onStop={() => runAt(dialogueKey)?.stop()}
-        onApply={() => runAt(dialogueKey)?.accept()}
+        onApply={() =>
+          runAt(dialogueKey)?.accept(!editor.isFocused || editor.state.selection.head === request.head)
+        }
         onDiscard={() => runAt(dialogueKey)?.discard()}
         onRetry={() => {
           if (!prompt) return notify('novels.settings.dialogueLine.noPrompts', { type: 'warning' });
