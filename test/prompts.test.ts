@@ -279,6 +279,14 @@ test.each([
   },
 );
 
+test('the old name of a prompt returns when its field is left with only a space', async () => {
+  const name = 'input[aria-label="Prompt name"]';
+  await replaceText(name, ' ');
+  await savedAs((stored) => stored.name === ' ');
+  await page.keyboard.press('Tab');
+  await savedAs((stored) => stored.name === prompt.name);
+});
+
 test('a copy includes the last typed letters, and can be exported and imported as text', async () => {
   await replaceText(`input[value="${prompt.name}"]`, 'Night Voice');
   await page.locator('button[aria-label="Prompt options"]').click();

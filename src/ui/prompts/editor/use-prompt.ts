@@ -62,7 +62,7 @@ export function useRequiredName<Value extends { name: string }>(form: NamedForm<
       focusHandlers.onFocus();
     },
     onBlur() {
-      if (!value.name) change((current) => ({ ...current, name: before.current }));
+      if (!value.name.trim()) change((current) => ({ ...current, name: before.current }));
       focusHandlers.onBlur();
     },
   };
