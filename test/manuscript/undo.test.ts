@@ -284,6 +284,19 @@ test('the first words of a summary or a note leave no step in the history when t
   expect(await history()).toEqual(['note.create', ...before]);
 });
 
+test('the undo key and Enter bring back a deleted label, not what was changed before', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
+  const { data: label } = (await call('labels.create', { label: 'Ebb' })) as { data: { id: string } };
+  await call('scenes.update', sceneIds[0], { summary: 'They wait.' });
+  await call('labels.delete', label.id);
+  await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector('.scene-card');
+  await pressWithControl(page, 'z');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await call('labels.getOne', label.id)).toMatchObject({ data: label }));
+});
+
 test('the writer stays on the storyboard when the history menu undoes a new scene', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'), paragraphs('Fog.'));
   await program.go(`/novels/${novelId}/storyboard`);

@@ -86,8 +86,9 @@ function HistoryMenu({ direction }: { direction: Direction }) {
   if (opened && anchor && letsClicksPass !== opened.isOpenedByKey) setLetsClicksPass(opened.isOpenedByKey);
   const placeAndTime = usePlaceAndTime();
   const pick = usePickEntry();
-  // The first entry of this novel gets the focus. A quick Enter must not change another novel.
-  const firstHere = entries.find(({ novelId }) => novelId && novelId === novelStructure?.id);
+  // The first entry of this novel, or of the labels and prompts of all novels, gets the focus. A quick Enter must not
+  // change another novel.
+  const firstHere = entries.find(({ novelId }) => !novelId || novelId === novelStructure?.id);
   return (
     <Menu
       anchorEl={anchor}
