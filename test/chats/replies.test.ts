@@ -191,14 +191,18 @@ test('a failed reply shows an error in the chat, and Retry repeats the question'
   expect(await page.$('.MuiSnackbar-root')).toBeNull();
   models.setting.play = () => ({ text: 'The keeper.' });
   await clickText('Retry');
+  await page.keyboard.type('And why?');
   await page.waitForFunction(() =>
     document.querySelector('[role=feed]')?.textContent?.includes('The keeper.'),
   );
+  await holdsText(page, 'aside [role=textbox]', 'And why?');
   await page.waitForFunction(() => !document.body.textContent.includes('The last reply failed'));
   expect((await storedMessages()).map(({ content }) => content).slice(-2)).toEqual([
     'Who was it?',
     'The keeper.',
   ]);
+  await page.keyboard.press('Enter');
+  await untilMessages(6);
 });
 
 test('a reply is announced even if its new chat loads late, but not a new answer that fails', async () => {
@@ -370,6 +374,29 @@ test('a double click on Send does not stop the reply', async () => {
   await untilMessages(4);
   await untilReplied();
   expect(await lastMessageText()).toBe(answer);
+});
+
+test('after a click on Send or Stop the writer types the next question, which sends nothing by itself', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 30, play: () => ({ text: 'Then the bell was heard. '.repeat(20) }) });
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And then?');
+  await click('Send chat message');
+  await page.keyboard.type('Who rang');
+  await page.waitForSelector('article:last-child ::-p-text(Then the bell)');
+  await clickText('Stop');
+  await page.keyboard.type(' it, and why?');
+  await untilReplied();
+  await holdsText(page, 'aside [role=textbox]', 'Who rang it, and why?');
+  expect((await storedMessages()).map(({ role }) => role)).toEqual([
+    'user',
+    'assistant',
+    'user',
+    'assistant',
+  ]);
+  await page.keyboard.press('Enter');
+  await untilMessages(6);
+  await clickText('Stop');
 });
 
 test('a waiting question that was answered in another window meanwhile is not asked again', async () => {

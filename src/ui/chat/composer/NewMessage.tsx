@@ -4,6 +4,7 @@ import Stop from '@mui/icons-material/Stop';
 import { Box, Button, IconButton } from '@mui/material';
 import { useState } from 'react';
 import type { ChatAttachmentRef } from '#shared/records/chat';
+import { keepFocus } from '../../kit/bars/keep-focus';
 import { Tooltip } from '../../kit/look/Tooltip';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import { stopReply } from '../request-reply';
@@ -100,8 +101,14 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
         <Box sx={{ flexGrow: 1, minWidth: 0 }}>
           <PromptSelector {...choices.selector} />
         </Box>
+        {/* The writer goes on typing after a click on these buttons. A space there would press the other one. */}
         {thread.isStreaming ? (
-          <Button variant="outlined" startIcon={<Stop />} onClick={() => stopReply(conversationId!)}>
+          <Button
+            variant="outlined"
+            startIcon={<Stop />}
+            onMouseDown={keepFocus}
+            onClick={() => stopReply(conversationId!)}
+          >
             {translate('chat.composer.abort')}
           </Button>
         ) : (
@@ -110,6 +117,7 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
             startIcon={<Send />}
             aria-label={translate('chat.composer.sendAria')}
             disabled={isSendDisabled}
+            onMouseDown={keepFocus}
             onClick={onSend}
           >
             {translate('chat.composer.send')}
