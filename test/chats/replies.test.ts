@@ -399,6 +399,23 @@ test('after a click on Send or Stop the writer types the next question, which se
   await clickText('Stop');
 });
 
+test('a stopped question does not return to the field when the next one is sent at once', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 30, play: () => ({ text: 'Then the bell was heard. '.repeat(20) }) });
+  await ask('And then?');
+  await page.keyboard.type('Who rang it?');
+  await page.waitForSelector('article:last-child ::-p-text(Then the bell)');
+  const answer = holdFirstAnswer(chat.getConversation.channel);
+  await clickText('Stop');
+  await untilReplied();
+  await page.keyboard.press('Enter');
+  await untilMessages(6);
+  await answer();
+  await shortDelay();
+  await holdsText(page, 'aside [role=textbox]', '');
+  await clickText('Stop');
+});
+
 test('a waiting question that was answered in another window meanwhile is not asked again', async () => {
   await beginChat('Nothing.');
   const endless = ANSWER.repeat(100);

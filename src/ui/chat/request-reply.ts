@@ -55,7 +55,7 @@ export function useSendMessage() {
       return true;
     }
     // If this cannot be found out, the question is not restored. The writer might send it twice.
-    const isStored = await isSettled(request).catch(() => true);
+    const isStored = await isSettled(request, before).catch(() => true);
     // If the question is stored and visible, the chat shows the error below it.
     const isShown = document.querySelector(`[data-chat="${CSS.escape(conversationId)}"]`) !== null;
     if (end instanceof Error && !(isStored && isShown)) warn('chat.sendError', end);
@@ -125,14 +125,20 @@ export function stopReply(conversationId: string): void {
 }
 
 /** Whether nothing is left to restore: the question is stored in its chat, or the chat was deleted. */
-async function isSettled(request: ChatSendRequest): Promise<boolean> {
+async function isSettled(request: ChatSendRequest, before: readonly ChatMessage[]): Promise<boolean> {
   const { conversationId, text, sourceAssistantMessageId } = request;
   const { data: chat } = await bridge.chat.getConversation({ conversationId });
   if (!chat) return true;
   // A new answer that fails is deleted with its branch. The chat then shows another one.
   const branchId = (sourceAssistantMessageId && chat.activeBranchId) || request.branchId;
   const { data } = await bridge.chat.listMessages({ conversationId, branchId });
-  return data.findLast(({ role }) => role === 'user')?.content === text.trim();
+  const questions = data.filter(({ role }) => role === 'user');
+  const earlierIds = new Set(before.map(({ id }) => id));
+  // The writer may have asked another question since. An earlier one may have had the same text.
+  return questions.some(
+    (question) =>
+      question.content === text.trim() && (question === questions.at(-1) || !earlierIds.has(question.id)),
+  );
 }
 
 /** The question as the chat shows it until it is stored. Null for a repeated question, which is stored already. */
