@@ -290,3 +290,15 @@ test('a character answers in its floater while another one is still answering wi
   expect(await frame.$('[aria-label="Chat with Mara Quill"] button::-p-text(Abort)')).not.toBeNull();
   models.setting.pace = 0;
 });
+
+test('a question to a character that is not sent yet survives a reload', async () => {
+  const { page } = running;
+  const field = '[aria-label="Chat with Mara Quill"] textarea:not([disabled]):not([aria-hidden])';
+  await (await overlay()).locator(field).fill('Where were you?');
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  await eventually(async () =>
+    expect(await (await overlay()).$eval(field, (element) => (element as HTMLTextAreaElement).value)).toBe(
+      'Where were you?',
+    ),
+  );
+});

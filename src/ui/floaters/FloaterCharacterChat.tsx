@@ -1,8 +1,9 @@
 import Person from '@mui/icons-material/Person';
 import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
 import { shownChatTitle } from '../chat/conversations';
+import { createDraftStore, useStoredDraft } from '../chat/draft-store';
 import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { ReplyAnnouncement } from '../chat/thread/Notices';
@@ -22,6 +23,12 @@ interface FloaterCharacterChatProps {
   overlay: FloaterOverlay;
 }
 
+/** Unsent questions. They are kept when the card or the program is closed. */
+const drafts = createDraftStore<{ text: string }>((stored) => {
+  const { text } = Object(stored) as { text?: unknown };
+  return typeof text === 'string' ? { text } : null;
+});
+
 /** A chat with a character, in a card over the manuscript. */
 export function FloaterCharacterChat({ floater, novelId, card, overlay }: FloaterCharacterChatProps) {
   const text = useTexts('novels.manuscript.floaterChat');
@@ -34,11 +41,9 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
     onConversation: (id) => overlay.setConversation(floater.id, id),
     onMissing: () => overlay.fallBackToPreview(floater.id),
   });
-  const [draft, showDraft] = useState(overlay.chatDrafts.get(floater.sourceId) ?? '');
-  const setDraft = (text: string) => {
-    overlay.chatDrafts.set(floater.sourceId, text);
-    showDraft(text);
-  };
+  const draftKey = `tamberlyn.floater.chat.draft.v1.${floater.sourceId}`;
+  const draft = useStoredDraft(drafts, draftKey, (stored) => stored?.text ?? '');
+  const setDraft = (text: string) => drafts.write(draftKey, text ? { text } : null);
   const { conversation, isReady, isStreaming } = chat;
   const canSend = isReady && !isStreaming && draft.trim() !== '';
   const submit = () => {

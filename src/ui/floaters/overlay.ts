@@ -70,8 +70,6 @@ export class FloaterOverlay {
       errorSourceId: null,
     },
   };
-  /** Unsent messages by character. They are kept when the card is closed. */
-  readonly chatDrafts = new Map<string, string>();
   private readonly changed = new Signal();
   private size = { width: window.innerWidth, height: window.innerHeight };
   /** The keys of the state that the main window has sent last, and of the one that was saved last. */
