@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { PROVIDER_KEYS } from '#shared/records/models';
+import { validateCharacterConversationTarget } from '../src/main/chat/character-chats';
 import { toUserFacingError } from '../src/main/llm/errors/messages';
 import {
   ANSWER_TOO_LONG,
@@ -10,8 +11,11 @@ import {
   UNKNOWN_FORMAT,
 } from '../src/main/llm/errors/service-error';
 import { ALL_DISABLED, NO_CONNECTIONS } from '../src/main/llm/missing-settings';
+import { loreEntriesTable } from '../src/main/storage/schema';
 import { createTexts } from '../src/ui/i18n';
 import { translateFailure } from '../src/ui/i18n/failures';
+import { createTestDatabase } from './support/database';
+import { insertSmallNovel } from './support/small-novel';
 
 const ukrainian = createTexts('uk');
 const names = /LM Studio|Ollama|OpenAI|Anthropic|Google Gemini|http:\S+|llama3/g;
@@ -37,6 +41,23 @@ test('every failure of a model has a translated message', () => {
   );
   for (const failure of [...failures, NO_CONNECTIONS, ALL_DISABLED])
     expect(translateFailure(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
+});
+
+test.each([
+  ['is hidden from the AI', { aiVisibility: 'hidden' }],
+  ['is archived', { state: 'archived' }],
+  ['has become a place', { type: 'location' }],
+  ['is one of another novel', { novelId: null }],
+] as const)('a character that %s does not answer, and the reason is translated', (_, change) => {
+  const { db, sqlite } = createTestDatabase();
+  insertSmallNovel(db, {});
+  const character = { novelId: 'novel', name: 'Ann', type: 'character', ...change } as const;
+  const { id } = db.insert(loreEntriesTable).values(character).returning().get();
+  const isTranslated = (error: Error) => !/[a-z]{3}/i.test(translateFailure(error.message, ukrainian));
+  expect(() =>
+    validateCharacterConversationTarget(db, { novelId: 'novel', characterLoreEntryId: id }),
+  ).toThrow(expect.toSatisfy(isTranslated));
+  sqlite.close();
 });
 
 test('the message of a service is shown untranslated', () => {
