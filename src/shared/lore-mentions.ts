@@ -1,4 +1,4 @@
-import { plainApostrophes } from './apostrophes';
+import { AFTER_APOSTROPHE, plainApostrophes } from './apostrophes';
 import type { LoreEntry } from './records/lore';
 
 export type NamedEntry = Pick<LoreEntry, 'id' | 'name' | 'aliases' | 'aiVisibility'> &
@@ -24,9 +24,6 @@ export interface LoreMention {
  */
 const MAX_NAME_LENGTH = 200;
 
-/** Before these letters, a Ukrainian apostrophe stands inside a word: "Мар'яна" is no "Яна", and "Лук'ян" no "Лук". */
-const afterApostrophe = '[яюєї]';
-
 /** The name and aliases of an entry, with plain apostrophes. */
 export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
   [name, ...aliases]
@@ -50,7 +47,7 @@ export function buildLoreMentionMatcher(entries: readonly NamedEntry[]): LoreMen
   if (!names.length) return { regex: null, nameToIdMap: null };
   const pattern = joinNames(names.map((name) => [...name]));
   // The character before a name is checked last, because a lookbehind at every place of a text is slow.
-  const isWholeWord = `(?![\\p{L}-]|'${afterApostrophe})(?<!(?:[\\p{L}-]|\\p{L}'(?=${afterApostrophe}))\\1)`;
+  const isWholeWord = `(?![\\p{L}-]|'${AFTER_APOSTROPHE})(?<!(?:[\\p{L}-]|\\p{L}'(?=${AFTER_APOSTROPHE}))\\1)`;
   return { regex: new RegExp(`(${pattern})${isWholeWord}`, 'giu'), nameToIdMap };
 }
 

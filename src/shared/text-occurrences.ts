@@ -1,4 +1,4 @@
-import { plainApostrophes } from './apostrophes';
+import { AFTER_APOSTROPHE, plainApostrophes } from './apostrophes';
 import type { TextRange } from './records/search';
 
 export interface TextOccurrence extends TextRange {
@@ -16,6 +16,8 @@ export interface OccurrenceOptions {
 export const WORDS = /[\p{L}\p{N}_]+/gu;
 const WORD_START = /^[\p{L}\p{N}_]/u;
 const WORD_END = /[\p{L}\p{N}_]$/u;
+/** An apostrophe inside a word, with the letters around it. */
+const JOINED_LETTERS = new RegExp(`^\\p{L}'${AFTER_APOSTROPHE}$`, 'iu');
 
 /** Replaces each run of spaces and line breaks with one space. Single spaces are skipped, which is much faster. */
 export function collapseWhitespace(text: string | null | undefined): string {
@@ -61,8 +63,10 @@ export function prepareSearch(text: string, caseSensitive: boolean) {
   };
 }
 
+const isJoinedAt = (text: string, apostrophe: number) =>
+  JOINED_LETTERS.test(plainApostrophes(text.slice(Math.max(0, apostrophe - 1), apostrophe + 2)));
 // Two code units are checked, since one character may take both.
 export const beginsWord = (text: string, from: number) =>
-  !WORD_END.test(text.slice(Math.max(0, from - 2), from));
+  !WORD_END.test(text.slice(Math.max(0, from - 2), from)) && !isJoinedAt(text, from - 1);
 const standsAlone = (text: string, from: number, to: number) =>
-  beginsWord(text, from) && !WORD_START.test(text.slice(to, to + 2));
+  beginsWord(text, from) && !WORD_START.test(text.slice(to, to + 2)) && !isJoinedAt(text, to);

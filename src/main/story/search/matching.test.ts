@@ -20,6 +20,8 @@ describe('occurrences', () => {
     ['red door', 'red  door', {}, []],
     ['text', ' ', {}, []],
     ['O’Brien', "o'brien", wholeWord, ['0:O’Brien']],
+    ["Мар'яна, Мар’яна, 'Яна'", 'яна', wholeWord, ['19:Яна']],
+    ["Лук'ян має лук", 'лук', wholeWord, ['11:лук']],
     ['İİ İstanbul', 'istanbul', {}, ['3:İstanbul']],
   ])('%j searched for %j with %o', (text, query, options, found) => {
     expect(find(text, query, options)).toEqual(found);
