@@ -238,6 +238,28 @@ test.each([
   },
 );
 
+test('an entry that is opened by keyboard from the search replaces the open note, which would cover it', async () => {
+  await call('loreEntries.create', { novelId, name: 'Mara' });
+  const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Ideas' });
+  await openNovel('Note Book');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await eventually(async () => expect(await focusedLabel()).toBe('Note name'));
+  await page.keyboard.down('Control');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('f');
+  await page.keyboard.up('Shift');
+  await page.keyboard.up('Control');
+  await page.waitForSelector('aside form input:focus');
+  await page.keyboard.type('Mara');
+  await page.waitForSelector('aside [role=tabpanel]:not([hidden]) [data-stop]');
+  await page.focus('aside [role=tabpanel]:not([hidden]) [data-stop]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog][aria-label=Mara] :focus');
+  for (const key of ['Tab', 'Enter'] as const) await page.keyboard.press(key);
+  await page.waitForSelector(field('Lore entry name'));
+  expect(await page.$(field('Note name'))).toBeNull();
+});
+
 test('after the last entry was deleted, the one before it has the focus, not its pin', async () => {
   for (const name of ['Mara', 'Tom']) await call('loreEntries.create', { novelId, name });
   await openNovel();

@@ -5,11 +5,8 @@ import { useOpenNovelId } from '../open-novel-id';
 import { createRequiredContext } from '../required-context';
 import { Store, useStore } from '../store';
 
-const emptySidebar = {
-  activeLoreEntryId: null,
-  activeNoteId: null,
-  activeChatConversationId: null,
-};
+const noCard = { activeLoreEntryId: null, activeNoteId: null };
+const emptySidebar = { ...noCard, activeChatConversationId: null };
 type OpenItems = Record<keyof typeof emptySidebar, string | null>;
 
 /** The entry or note to open after a navigation to another novel, in the state of that navigation. */
@@ -19,8 +16,12 @@ export type SidebarRequest = Partial<Pick<OpenItems, 'activeLoreEntryId' | 'acti
 function createSidebar(request: SidebarRequest | null) {
   const setter = (name: keyof OpenItems) => (id: string | null) =>
     sidebar.set({ ...sidebar.read(), [name]: id });
-  /** Opens or closes a card after earlier keys, which may still be typed in the one that is open. */
-  const opener = (name: keyof OpenItems) => (id: string | null) => afterEarlierKeys(() => setter(name)(id));
+  /**
+   * Opens or closes a card after earlier keys, which may still be typed in the one that is open. Only one card is open at a
+   * time, since all have the same place.
+   */
+  const opener = (name: keyof SidebarRequest) => (id: string | null) =>
+    afterEarlierKeys(() => sidebar.set({ ...sidebar.read(), ...(id && noCard), [name]: id }));
   const setters = {
     setActiveLoreEntryId: opener('activeLoreEntryId'),
     setActiveNoteId: opener('activeNoteId'),

@@ -161,15 +161,9 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   const novelId = useOpenNovelId();
   const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
 
-  // Only one entry or note is open at a time. Selecting it again closes it.
-  const selectLoreEntry = (id: string) => {
-    setActiveNoteId(null);
-    setActiveLoreEntryId(id === activeLoreEntryId ? null : id);
-  };
-  const selectNote = (id: string) => {
-    setActiveLoreEntryId(null);
-    setActiveNoteId(id === activeNoteId ? null : id);
-  };
+  // Selecting the open entry or note again closes it.
+  const selectLoreEntry = (id: string) => setActiveLoreEntryId(id === activeLoreEntryId ? null : id);
+  const selectNote = (id: string) => setActiveNoteId(id === activeNoteId ? null : id);
 
   const contents: { [Panel in SidebarTab['panel']]: React.ReactNode } = {
     lore: <Lore activeEntryId={activeLoreEntryId} onSelectEntry={selectLoreEntry} />,
