@@ -412,6 +412,20 @@ test.each([
   await eventually(async () => expect(await stored()).toEqual([one, two]));
 });
 
+test('an undo right after a change of the structure is for that change', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'The Flat Weir' });
+  await go(`/novels/${id}/settings`);
+  await page.locator('[data-structure-mode=scenes_only]').click();
+  await click('Apply the change');
+  await pressWithControl('z');
+  const step = await page.waitForSelector('[role=menuitem]:focus');
+  expect(await step!.evaluate(({ textContent }) => textContent)).toContain('Changed structure mode');
+  await page.keyboard.press('Enter');
+  await eventually(async () =>
+    expect(await call('novels.getOne', id)).toMatchObject({ structureMode: 'acts_chapters_scenes' }),
+  );
+});
+
 test('letters typed in a title are kept while its card moves to another act', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   const [from] = await call<Act[]>('acts.getOutline', novelId);

@@ -5,6 +5,7 @@ import type { Novel, StructureMode } from '#shared/records/novels';
 import { useTexts } from '../../i18n/use-texts';
 import { LabeledField } from '../../kit/fields/LabeledField';
 import { ActionDialog } from '../../kit/notices/ActionDialog';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { StructureModePicker, structureModeNames } from './StructureModePicker';
 
 const isRequired = required();
@@ -15,6 +16,7 @@ export function StructureField() {
   const translate = useTexts();
   const novel = useRecordContext<Novel>();
   const { field } = useInput({ source: 'structureMode', defaultValue: defaultMode, validate: isRequired });
+  const { saveNow } = useSavingRegister();
   const [pendingMode, setPendingMode] = useState<StructureMode | null>(null);
   const mode: StructureMode = field.value || novel?.structureMode || defaultMode;
 
@@ -41,6 +43,8 @@ export function StructureField() {
           onCancel={() => setPendingMode(null)}
           onApply={() => {
             field.onChange(pendingMode);
+            // The writer may undo the change at once. Before it is stored, that would undo the one before it.
+            saveNow();
             setPendingMode(null);
           }}
         />
