@@ -312,7 +312,6 @@ test('the language of the program can be changed repeatedly by keyboard', async 
     await page.waitForSelector('#locale:focus');
   };
   await choose('ArrowDown', 'Мова програми');
-  await page.waitForSelector('[data-language-id] input[value=Німецька]');
   await choose('ArrowUp', 'App language');
 });
 

@@ -8,16 +8,14 @@ import { useEditableList } from '../../kit/lists/editable-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { useWholeList } from '../../kit/records/whole-list';
 import { SortableList } from '../../kit/sorting/SortableList';
-import { languageOrder, localizeLanguageChoice } from '../language-choices';
+import { languageOrder } from '../language-choices';
 import { LanguageRow } from './LanguageRow';
 
 /** The editable list of languages for novels. */
 export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
-  const translate = useTexts();
   const text = useTexts('system.settings.languages');
   const [locale] = useLocaleState();
-  const { rows, isPending, error, newId, ...changes } = useLanguages();
-  const languages = rows.map((language) => localizeLanguageChoice(language, translate));
+  const { rows: languages, isPending, error, newId, ...changes } = useLanguages();
   const addButton = useRef<HTMLButtonElement>(null);
   if (isPending) return <LoadingIndicator />;
   if (error) return <Typography color="error">{text('loadError')}</Typography>;
