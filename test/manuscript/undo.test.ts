@@ -1,7 +1,7 @@
 import type { KeyInput } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { scenesToLabels } from '#shared/channels/index';
-import type { Act } from '#shared/records/structure';
+import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { eventually } from '../support/waiting';
 import {
@@ -282,6 +282,25 @@ test('the first words of a summary or a note leave no step in the history when t
   await page.keyboard.press('Enter');
   await typeAndUndo('note.content');
   expect(await history()).toEqual(['note.create', ...before]);
+});
+
+test('one undo key goes past a summary that was typed and deleted again', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
+  const summary = async () => ((await call('scenes.getOne', sceneIds[0])) as { data: Scene }).data.summary;
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  await call('acts.update', acts[0]!.id, { title: 'Fog' });
+  await page.click(`#scene-${sceneIds[0]} .scene-summary`);
+  await page.keyboard.type('x');
+  await eventually(async () => expect(await summary()).toBe('x'));
+  await page.keyboard.press('Backspace');
+  await eventually(async () => expect(await summary()).toBeFalsy());
+  await program.go(`/novels/${novelId}/storyboard`);
+  const title = '.act-card .card-title';
+  await (await page.waitForSelector(title))!.click();
+  await pressWithControl(page, 'z');
+  await eventually(async () =>
+    expect(await page.$eval(title, (field) => (field as HTMLInputElement).value)).toBe('Untitled Act'),
+  );
 });
 
 test('the undo key and Enter bring back a deleted label, not what was changed before', async () => {

@@ -148,7 +148,8 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
           keepStep: summary.saveNow,
         });
       }}
-      onChange={summary.change}
+      // A summary that was typed and deleted again is as before, so that undo has nothing to take back.
+      onChange={(text, stepped) => summary.change(text || null, stepped)}
       onFocus={() => {
         onEnter();
         summary.focusHandlers.onFocus();
