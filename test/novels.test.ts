@@ -50,16 +50,23 @@ test('the first start offers to create a novel', async () => {
   await see('Create a new Novel');
 });
 
-test.each(['manuscript/all', 'storyboard'])(
-  'a novel without chapters offers a new scene after a chat has deleted its hidden chapter: %s',
-  async (screen) => {
-    const { id } = await call<Novel>('novels.create', { title: 'Scenes', structureMode: 'scenes_only' });
+test.each([
+  ['manuscript/all', 'scenes_only', 'chapters', 'New Scene'],
+  ['storyboard', 'scenes_only', 'chapters', 'New Scene'],
+  ['manuscript/all', 'scenes_only', 'acts', 'New Scene'],
+  ['manuscript/all', 'chapters_scenes', 'acts', 'New Chapter'],
+  ['storyboard', 'chapters_scenes', 'acts', 'New Chapter'],
+])(
+  '%s, %s: a novel that has lost its hidden %s offers a "%s"',
+  async (screen, structureMode, lost, button) => {
+    const { id } = await call<Novel>('novels.create', { title: 'Scenes', structureMode });
     const [act] = await call<Act[]>('acts.getOutline', id);
-    await call('chapters.delete', act!.chapters![0]!.id);
+    await call(`${lost}.delete`, lost === 'acts' ? act!.id : act!.chapters![0]!.id);
     await go(`/novels/${id}/${screen}`);
-    await click('New Scene');
-    await page.waitForSelector('[data-scene-id], [id^=scene-]');
-    expect(await call<Act[]>('acts.getOutline', id)).toMatchObject([{ chapters: [{ scenes: [{}] }] }]);
+    await click(button);
+    const scenes = button === 'New Scene' ? [{}] : [];
+    const outline = () => call<Act[]>('acts.getOutline', id);
+    await eventually(async () => expect(await outline()).toMatchObject([{ chapters: [{ scenes }] }]));
   },
 );
 

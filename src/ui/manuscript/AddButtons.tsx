@@ -40,7 +40,7 @@ function NewSceneButton({ chapterId }: { chapterId: string | undefined }) {
 }
 
 interface ActAddButtonsProps {
-  actId: string;
+  actId: string | undefined;
   lastChapterId: string | undefined;
 }
 

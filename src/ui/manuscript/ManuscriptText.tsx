@@ -35,7 +35,7 @@ function NovelParts() {
   const { id: novelId, acts, structureMode } = useNovelEditor().novelStructure!;
   const { isOutlineSidebarOpen: isOutlineOpen } = useOutlineSidebar();
   const { view: viewMode } = useManuscriptView();
-  const actions = usePartActions(novelId, acts);
+  const actions = usePartActions(acts);
   const state = useMemo(
     () => ({ novelId, structureMode, viewMode, isOutlineOpen, actions }),
     [novelId, structureMode, viewMode, isOutlineOpen, actions],
@@ -71,7 +71,7 @@ const ChaptersOfNovel = ({ acts }: PartsProps) => (
     {acts.map((act) => (
       <Chapters key={act.id} act={act} actPosition={acts[0]!.position} />
     ))}
-    {acts[0] && <ActAddButtons actId={acts[0].id} lastChapterId={acts[0].chapters.at(-1)?.id} />}
+    <ActAddButtons actId={acts[0]?.id} lastChapterId={acts[0]?.chapters.at(-1)?.id} />
   </>
 );
 

@@ -4,7 +4,7 @@ import type { StructureAct } from '../novel/novel-structure';
 import { useStructureActions } from '../novel/structure-actions';
 
 /** The actions that add and delete parts of the text. A new part gets the focus. */
-export function usePartActions(novelId: string, acts: readonly StructureAct[]) {
+export function usePartActions(acts: readonly StructureAct[]) {
   const actsRef = useRef(acts);
   actsRef.current = acts;
   const actions = useStructureActions(actsRef);
@@ -12,10 +12,10 @@ export function usePartActions(novelId: string, acts: readonly StructureAct[]) {
     const { handleAddAct, handleAddChapter, handleAddScene } = actions;
     return {
       ...actions,
-      onAddAct: () => focusField(`#act-${handleAddAct(novelId)} textarea`),
-      onAddChapter: (actId: string) => focusField(`#chapter-${handleAddChapter(actId)} textarea`),
+      onAddAct: () => focusField(`#act-${handleAddAct()} textarea`),
+      onAddChapter: (actId?: string) => focusField(`#chapter-${handleAddChapter(actId)} textarea`),
       onAddScene: (chapterId?: string) =>
         focusField(`#scene-${handleAddScene(chapterId)} .scene-text .ProseMirror`),
     };
-  }, [novelId, actions]);
+  }, [actions]);
 }

@@ -22,7 +22,8 @@ const notices = {
  */
 export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>) {
   const notify = useNotify();
-  const outline = ['acts', useOpenNovelId()] as const;
+  const novelId = useOpenNovelId()!;
+  const outline = ['acts', novelId] as const;
   const changeOutline = useChange<StructureAct[]>(...outline);
   const createPart = useCreation<StructureAct[]>(...outline);
   const deleteFromOutline = useDeletion<StructureAct[]>(...outline);
@@ -53,7 +54,9 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
       });
       return id;
     };
-    const addChapter = (actId: string) =>
+    const addAct = () => add('act', novelId, (id) => bridge.acts.create({ id, novelId }));
+    /** Adds a chapter. Without visible acts, a novel may have lost its hidden one, and then gets a new one. */
+    const addChapter = (actId = actsRef.current[0]?.id ?? addAct()) =>
       add('chapter', actId, (id) => bridge.chapters.create({ id, actId }));
 
     const remove = (kind: Kind, id: string, request: () => Promise<unknown>) =>
@@ -82,16 +85,16 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
 
     return {
       /** Adds a scene. A novel that shows only scenes may have lost its hidden chapter, and then gets a new one. */
-      handleAddScene: (chapterId = addChapter(actsRef.current[0]!.id)) =>
+      handleAddScene: (chapterId = addChapter()) =>
         add('scene', chapterId, (id) => bridge.scenes.create({ id, chapterId })),
       handleAddChapter: addChapter,
-      handleAddAct: (novelId: string) => add('act', novelId, (id) => bridge.acts.create({ id, novelId })),
+      handleAddAct: addAct,
 
       handleDeleteScene: (id: string) => remove('scene', id, () => bridge.scenes.delete(id)),
       handleDeleteChapter: (id: string) => remove('chapter', id, () => bridge.chapters.delete(id)),
       handleDeleteAct: (id: string) => remove('act', id, () => bridge.acts.delete(id)),
 
-      handleActDrop(acts: readonly Pick<StructureAct, 'id'>[], novelId: string) {
+      handleActDrop(acts: readonly Pick<StructureAct, 'id'>[]) {
         const actOrder = idsOf(acts);
         arrange('act', { novel: actOrder }, () => bridge.acts.reorder({ novelId, actOrder }));
       },
@@ -111,7 +114,7 @@ export function useStructureActions(actsRef: RefObject<readonly StructureAct[]>)
         storeDrop('scene', drop, chapters, orderScenes, (move) => bridge.scenes.move(sceneMove(move)));
       },
     };
-  }, [actsRef, changeOutline, createPart, deleteFromOutline, texts, notify]);
+  }, [actsRef, novelId, changeOutline, createPart, deleteFromOutline, texts, notify]);
 }
 
 const idsOf = (rows: readonly { id: string }[]) => rows.map(({ id }) => id);

@@ -99,16 +99,14 @@ function ChapterCards({ table: { acts, cardActions, orderChapters }, layout, nov
           />
         ))}
       </EdgeScrolledList>
-      {firstAct && (
-        <AddCardButton
-          variant="outlined"
-          aria-label={text('newChapterAriaLabel_action_command', { actTitle: novelTitle })}
-          onClick={() => cardActions.onAddChapter(firstAct.id)}
-          sx={belowCards}
-        >
-          {text('newChapter')}
-        </AddCardButton>
-      )}
+      <AddCardButton
+        variant="outlined"
+        aria-label={text('newChapterAriaLabel_action_command', { actTitle: novelTitle })}
+        onClick={() => cardActions.onAddChapter(firstAct?.id)}
+        sx={belowCards}
+      >
+        {text('newChapter')}
+      </AddCardButton>
     </>
   );
 }

@@ -33,7 +33,7 @@ export function useStoryboard({ id: novelId, structureMode, acts: storedActs }: 
       onDeleteChapter: structure.handleDeleteChapter,
       onDeleteAct: structure.handleDeleteAct,
       onAddScene: (chapterId?: string) => enterSummary(newScene(structure.handleAddScene(chapterId))),
-      onAddChapter: (actId: string) => focusField(newChapter(structure.handleAddChapter(actId))),
+      onAddChapter: (actId?: string) => focusField(newChapter(structure.handleAddChapter(actId))),
     }),
     [novelId, structureMode, structure, copies],
   );
@@ -42,8 +42,8 @@ export function useStoryboard({ id: novelId, structureMode, acts: storedActs }: 
   return {
     acts,
     cardActions,
-    addAct: () => focusField(newAct(structure.handleAddAct(novelId))),
-    orderActs: (next: StructureAct[]) => structure.handleActDrop(next, novelId),
+    addAct: () => focusField(newAct(structure.handleAddAct())),
+    orderActs: (next: StructureAct[]) => structure.handleActDrop(next),
     /** Sorts the chapters of a novel without visible acts. They all belong to the first act. */
     orderChapters: (next: StructureChapter[]) => firstAct && structure.handleChapterOrder(next, firstAct.id),
     /** Sorts the scenes of a novel without visible chapters. They all belong to the first chapter. */
