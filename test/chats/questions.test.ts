@@ -123,6 +123,26 @@ test('the focus stays on a new question when its stored message replaces it', as
   expect(focusedText).toContain('Who was it?');
 });
 
+test('a chat with a character has the name that the character has now', async () => {
+  const { data: character } = (await program.call('loreEntries.create', {
+    novelId: 'novel',
+    name: 'Ann',
+    type: 'character',
+  })) as { data: { id: string } };
+  const { data } = (await program.call('chat.createConversation', {
+    novelId: 'novel',
+    kind: 'character',
+    characterLoreEntryId: character.id,
+  })) as { data: { conversation: ChatConversation } };
+  await openChat(data.conversation);
+  await page.waitForSelector('aside [role=combobox]::-p-text(Chat with Ann)');
+  await program.call('loreEntries.update', character.id, { name: 'Olena' });
+  await page.waitForSelector('aside [role=combobox]::-p-text(Chat with Olena)');
+  await program.call('chat.deleteConversation', { conversationId: data.conversation.id });
+  await program.call('loreEntries.delete', character.id);
+  await openManuscript();
+});
+
 test.each([
   ['saved', 'updateMessage', ['Shift']],
   ['asked again', 'editMessage', []],

@@ -2,14 +2,14 @@ import type { ChatConversation } from '#shared/records/chat';
 import { texts } from '../i18n';
 import { shownTitle } from '../kit/records/default-names';
 
-/** Translates a title that the program has given. */
+/** Translates a title that the program has given. That of a chat with a character follows the character's name. */
 export function shownChatTitle({
   title,
   userRenamed,
   characterName: name,
 }: Pick<ChatConversation, 'title' | 'userRenamed' | 'characterName'>): string {
   if (userRenamed) return title;
-  return name && title === `Chat with ${name}`
+  return name
     ? texts.translate('novels.manuscript.floaterChat.chatWith', { name })
     : shownTitle('chat', title);
 }
