@@ -143,6 +143,17 @@ test('a chat with a character has the name that the character has now', async ()
   await openManuscript();
 });
 
+test('a new question can be typed right after a chat was deleted', async () => {
+  await beginChat('The first answer.');
+  await page.locator('aside [aria-label^="Delete chat"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete chat)').click();
+  await page.waitForSelector('aside [data-chat=new]');
+  await page.keyboard.type('Who rang it?');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('article::-p-text(Who rang it?)');
+  await untilMessages(2);
+});
+
 test.each([
   ['saved', 'updateMessage', ['Shift']],
   ['asked again', 'editMessage', []],

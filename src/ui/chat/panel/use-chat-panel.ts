@@ -52,6 +52,11 @@ export function useChatPanel(props: ChatSidebarProps) {
     setNew(id === null);
     onSelectConversation(id);
   };
+  /** Shows a new chat. Keys that are pressed before its text field exists are inserted there. */
+  const showNew = () => {
+    show({ id: null });
+    focusFieldWhenReady('aside [data-chat=new] [data-disabled=false] .ProseMirror');
+  };
   const { begin, clone, remove, rename, dialog } = useChatActions(show);
   /** The creation under way. The writer may name a new chat while its first message is already creating it. */
   const creation = useRef<ReturnType<typeof begin>>(null);
@@ -83,17 +88,13 @@ export function useChatPanel(props: ChatSidebarProps) {
     begin,
     openWindow: () => openWindow(conversation!),
     choose: leavingChat((id: string) => show({ id })),
-    /** Shows a new chat. Keys that are pressed before its text field exists are inserted there. */
-    beginNew: leavingChat(() => {
-      show({ id: null });
-      focusFieldWhenReady('aside [data-chat=new] [data-disabled=false] .ProseMirror');
-    }),
+    beginNew: leavingChat(showNew),
     rename: async (title: string) => {
       const chat = conversation ?? (await create(title))?.conversation;
       if (chat) await rename(chat, title);
     },
     clone: leavingChat(() => clone(conversation!)),
-    remove: leavingChat(() => remove(conversation!, () => show({ id: null }))),
+    remove: leavingChat(() => remove(conversation!, showNew)),
   };
 }
 
