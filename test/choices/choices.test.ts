@@ -197,6 +197,17 @@ test('tags are offered in alphabetical order', async () => {
   expect(offered.filter((tag) => /[а-яґї]/i.test(tag))).toEqual(['вир', 'Ґава', 'Їжак', 'яр']);
 });
 
+test('the page can scroll while the menu for the context closes', async () => {
+  const errors: unknown[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.waitForSelector('[role=menu]');
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => window.dispatchEvent(new Event('scroll')));
+  await menusAreGone();
+  expect(errors).toEqual([]);
+});
+
 test('the preview shows exactly the messages that the model gets, with the current inputs', async () => {
   await page.evaluate(() => {
     const copied: string[] = [];

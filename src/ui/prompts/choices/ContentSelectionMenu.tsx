@@ -26,9 +26,11 @@ const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDe
 /** Selects parts of the story to send to the model. The menu stays open, so that several can be selected in a row. */
 export function ContentSelectionMenu({ input, value, onChange }: ContentSelectionMenuProps) {
   const text = useTexts('prompts.contentSelectionMenu');
-  const [menuPosition, setMenuPosition] = useState<{ top: number; left: number } | null>(null);
+  const [isOpen, setOpen] = useState(false);
+  // A closing menu still needs its position, because the page may scroll under it.
+  const [menuPosition, setMenuPosition] = useState({ top: 0, left: 0 });
   const [sideMenu, setSideMenu] = useState<ContentGroup | null>(null);
-  const { groups, isLoading } = useStoryContent({ enabled: Boolean(menuPosition) });
+  const { groups, isLoading } = useStoryContent({ enabled: isOpen });
 
   const choose = ({ item }: Content) => {
     const others = value.filter((other) => !isSameItem(other, item));
@@ -73,10 +75,11 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
         variant="outlined"
         startIcon={<Add />}
         aria-haspopup="menu"
-        aria-expanded={Boolean(menuPosition)}
+        aria-expanded={isOpen}
         onClick={({ currentTarget }) => {
           const { bottom: top, left } = currentTarget.getBoundingClientRect();
           setMenuPosition({ top, left });
+          setOpen(true);
         }}
         sx={{ height: 32 }}
       >
@@ -85,11 +88,11 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
       <Menu
         // The menu keeps its position while the button moves aside to make room for new chips.
         anchorReference="anchorPosition"
-        anchorPosition={menuPosition ?? undefined}
-        open={Boolean(menuPosition)}
+        anchorPosition={menuPosition}
+        open={isOpen}
         onClose={() => {
           setSideMenu(null);
-          setMenuPosition(null);
+          setOpen(false);
         }}
       >
         {isLoading ? (
