@@ -5,6 +5,7 @@ import type { Prompt } from '#shared/records/prompts';
 import { delayAnswer } from './support/delayed-requests';
 import { inspectPage, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
+import { useUkrainian } from './support/ukrainian';
 import { eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -383,12 +384,7 @@ test('a prompt can be edited in a chat window and in the main window at the same
 test('the copy of a model is named in the language of the page', async () => {
   const connection = await call<{ id: string }>('llmProviders.create', { providerKey: 'ollama' });
   await call('promptModels.create', { promptId: prompt.id, name: 'Чернетка', connectionId: connection.id });
-  await page.evaluate(() => {
-    localStorage.setItem('RaStore.locale', '"uk"');
-    document.body.id = 'former';
-    setTimeout(() => location.reload());
-  });
-  await page.waitForSelector('body:not(#former) #main-content');
+  await useUkrainian(page);
   await open();
   await click('Моделі');
   await page.locator('button[aria-label="Дублювати модель"]').click();
