@@ -5,6 +5,7 @@ import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
+  delayFrames,
   delayTimers,
   open,
   openNovel,
@@ -103,16 +104,7 @@ test('text typed right after the title of a new novel begins its first scene, ev
     location.hash = '#/novels';
   });
   await page.locator('[role=link] ::-p-text(Create Novel)').wait();
-  await page.evaluate(() => {
-    const { requestAnimationFrame } = window;
-    Object.assign(window, { drawSoon: requestAnimationFrame });
-    window.requestAnimationFrame = (draw) => window.setTimeout(() => requestAnimationFrame(draw), 1000);
-  });
-  onTestFinished(() =>
-    page.evaluate(
-      () => void Object.assign(window, { requestAnimationFrame: Reflect.get(window, 'drawSoon') }),
-    ),
-  );
+  await delayFrames(page, 1000);
   await page.evaluate(() => {
     const button = [...document.querySelectorAll<HTMLElement>('[role=link]')];
     button.find(({ textContent }) => textContent === 'Create Novel')!.click();
@@ -125,6 +117,28 @@ test('text typed right after the title of a new novel begins its first scene, ev
     expect(await page.$$eval('.scene-text .ProseMirror', ([text]) => text?.textContent)).toBe('One.'),
   );
 });
+
+test.each([
+  ['gone back to', () => page.mouse.click(700, 400, { button: 'back' })],
+  ['opened at a scene', () => page.locator('.scene-card [title="Edit Scene"]').click()],
+])(
+  'a new scene keeps the caret in a manuscript that the writer has just %s, even if the page renders slowly',
+  async (_, openText) => {
+    const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+    await putCaretAfter(page, sceneIds[0]!, 'Low');
+    await page.locator('[aria-label="Switch to Storyboard mode"]').click();
+    await page.locator('.scene-card').wait();
+    await delayFrames(page, 500);
+    await openText();
+    const newScene = await page.waitForSelector('.add-buttons button ::-p-text(New Scene)');
+    const { x, y } = (await newScene!.boundingBox())!;
+    await page.mouse.click(x + 5, y + 5);
+    await page.keyboard.type('High tide.', { delay: 100 });
+    const texts = () =>
+      page.$$eval('.scene-text .ProseMirror', (all) => all.map(({ textContent }) => textContent));
+    await eventually(async () => expect(await texts()).toEqual(['Low tide.', 'High tide.']));
+  },
+);
 
 test('after naming a new act, the next line names its chapter and the one after that begins its scene', async () => {
   await openNovel(paragraphs('Low tide.'));

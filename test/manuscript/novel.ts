@@ -136,6 +136,20 @@ export async function delayTimers(page: Page, delay: number) {
   );
 }
 
+/** Delays the frames that the page renders until the test ends, as on a busy machine. */
+export async function delayFrames(page: Page, delay: number) {
+  await page.evaluate((by) => {
+    const { requestAnimationFrame } = window;
+    Object.assign(window, { drawSoon: requestAnimationFrame });
+    window.requestAnimationFrame = (draw) => window.setTimeout(() => requestAnimationFrame(draw), by);
+  }, delay);
+  onTestFinished(() =>
+    page.evaluate(
+      () => void Object.assign(window, { requestAnimationFrame: Reflect.get(window, 'drawSoon') }),
+    ),
+  );
+}
+
 export const pressWithControl = async (page: Page, key: KeyInput) => {
   await page.keyboard.down('Control');
   await page.keyboard.press(key);

@@ -7,7 +7,7 @@ import { getTrackedCaret, onTrackedCaretChange } from '../editor/tracked-caret';
 import { isWritingInSight } from '../kit/bars/keep-focus';
 import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
-import { focusText, takeReturnMode } from '../kit/keys/focus-new-field';
+import { focusText, isReturnAwaited, takeReturnMode } from '../kit/keys/focus-new-field';
 import { isTextDue } from '../kit/keys/key-queue';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { returnToPlace } from '../novel/keep-in-place';
@@ -224,8 +224,9 @@ function resumeCaret(
   };
   let end = () => {};
   const resume = (editor: Editor) => {
+    const comesToWrite = isReturnAwaited();
     const returnMode = takeReturnMode();
-    if (!isExpected(returnMode !== null)) return;
+    if (!isExpected(comesToWrite)) return;
     // An undo may have opened the page with the card of an entry, which does not have the focus yet.
     if (!returnMode && document.querySelector('#root [role=dialog]')) return;
     const place = positionOf(editor, sceneId === last.sceneId ? last : {});

@@ -79,6 +79,8 @@ function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean):
 /** Whether the writer has opened the manuscript by pointer, by keys or by going back. Null after following a link. */
 type ReturnMode = 'pointer' | 'keys' | 'history';
 let returnMode: ReturnMode | null = null;
+/** The wait of the keys for the caret that the manuscript restores. */
+let returnWait: Wait | undefined;
 
 /**
  * Call it before opening the manuscript for writing. The manuscript restores the caret, and keys that are pressed
@@ -96,6 +98,7 @@ export function returnToWriting(
   const hasArrived = () =>
     isInManuscript() && (mode === 'history' ? document.activeElement !== from : !returnMode);
   const fieldWait = holdKeys('field', hasArrived);
+  returnWait = fieldWait;
   fieldWait.holdsClicks = true;
   const look = (timeLeft: number) => {
     // The manuscript could not be loaded. The letters for it are for no other field.
@@ -106,6 +109,9 @@ export function returnToWriting(
   };
   look(longestWait);
 }
+
+/** Whether the writer still waits for the caret. After a click they may be in another text of the manuscript. */
+export const isReturnAwaited = () => returnMode !== null && returnWait !== undefined && isAwaited(returnWait);
 
 /** Returns how the manuscript was opened, once for each time. */
 export function takeReturnMode(): ReturnMode | null {
