@@ -1,9 +1,10 @@
 import type { KeyInput } from 'puppeteer-core';
 import { expect, test } from 'vitest';
-import { scenesToLabels } from '#shared/channels/index';
+import { scenes, scenesToLabels } from '#shared/channels/index';
 import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { eventually } from '../support/waiting';
+import { delayRequest } from '../support/delayed-requests';
+import { deferred, eventually } from '../support/waiting';
 import {
   call,
   delayTimers,
@@ -360,6 +361,25 @@ test('an undo pressed right after deleting a scene concerns that deletion, not a
   });
   await page.locator('[role=menuitem]:focus ::-p-text(Deleted scene)').click();
   await eventually(async () => expect(await page.$$('.scene')).toHaveLength(2));
+});
+
+test('letters typed right after a deleted scene was restored go on where the writer was in it', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  const [low, high] = sceneIds as [string, string];
+  await putCaretAfter(page, high, 'High');
+  await page.locator(`#scene-${high} [aria-label$=Actions]`).click();
+  await page.locator('[role=menuitem] ::-p-text(Delete)').click();
+  await page.locator('[role=dialog] button ::-p-text(Delete)').click();
+  await page.waitForSelector(textIn(high), { hidden: true });
+  const [typed, goOn] = deferred();
+  delayRequest(program, scenes.getTexts.channel, () => typed);
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem] ::-p-text(Deleted scene)').click();
+  await page.waitForSelector(`#scene-${high}`);
+  await page.keyboard.type('er');
+  goOn();
+  await eventually(async () => expect(await shown(page, high)).toBe('Higher tide.'));
+  expect(await shown(page, low)).toBe('Low tide.');
 });
 
 test('undo takes back the last change first, in whichever scene on the screen it was made', async () => {

@@ -1,6 +1,7 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
 import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
+import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import type { Direction } from '../../kit/undo/direction';
@@ -27,9 +28,11 @@ export function usePickEntry() {
   return (entry: UndoHistoryEntry, direction: Direction) => {
     menu.close();
     const [step, returning] = direction === 'undo' ? [undoById, '.delete'] : [redoById, '.create'];
-    const isInCard = entry.entityType === 'note' || entry.entityType === 'lore_entry';
-    if (!isInCard || !entry.actionType.endsWith(returning)) return step(entry.id, show(entry, direction));
-    // The step is sent first, because a card closes if its record does not exist.
+    const isOpened = ['note', 'lore_entry', 'scene'].includes(entry.entityType);
+    if (!isOpened || !entry.actionType.endsWith(returning)) return step(entry.id, show(entry, direction));
+    // The next letters are for the returning scene.
+    if (entry.entityType === 'scene') returnToWriting();
+    // The step is sent first, because a record that does not exist yet cannot be opened.
     step(entry.id);
     show(entry, direction);
   };
