@@ -7,6 +7,7 @@ import {
   call,
   delayFrames,
   delayTimers,
+  longNight,
   open,
   openNovel,
   page,
@@ -139,6 +140,40 @@ test.each([
     await eventually(async () => expect(await texts()).toEqual(['Low tide.', 'High tide.']));
   },
 );
+
+test.each([
+  ['chapter', 'Ferry', '.chapter + .chapter .scene-text .ProseMirror'],
+  ['act', 'Weir', '.act + .act .chapter textarea'],
+])(
+  'letters typed after opening an empty %s begin its first part, not the start of the novel',
+  async (kind, title, field) => {
+    const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight));
+    const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+    await call('chapters.create', { actId: acts[0]!.id, title: 'Ferry' });
+    await call('acts.create', { novelId, title: 'Weir' });
+    await program.go(`/novels/${novelId}/storyboard`);
+    await page
+      .locator(`[title="Edit ${kind[0]!.toUpperCase()}${kind.slice(1)}"][aria-label$=${title}]`)
+      .click();
+    await page.keyboard.type('Fog.');
+    const begun = () =>
+      page.$eval(field, (part) => (part instanceof HTMLTextAreaElement ? part.value : part.textContent));
+    await eventually(async () => expect(await begun()).toBe('Fog.'));
+    expect(await shown(page, sceneIds[0]!)).not.toContain('Fog.');
+  },
+);
+
+test('letters typed after opening a novel without scenes begin its first scene', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  await call('novels.update', novelId, { title: 'The Dry Dock' });
+  await call('scenes.delete', sceneIds[0]);
+  await program.go('/novels');
+  await page.locator('button ::-p-text(The Dry Dock)').click();
+  await page.keyboard.type('Fog.');
+  await eventually(async () =>
+    expect(await page.$$eval('.scene-text .ProseMirror', ([text]) => text?.textContent)).toBe('Fog.'),
+  );
+});
 
 test('after naming a new act, the next line names its chapter and the one after that begins its scene', async () => {
   await openNovel(paragraphs('Low tide.'));

@@ -10,7 +10,12 @@ const chapters = [
   { id: 'D', scenes: [] },
   { id: 'C', scenes: [{ id: 'S' }] },
 ];
-const structure = { acts: [{ id: 'A', chapters }] } as unknown as NovelStructure;
+const structure = {
+  acts: [
+    { id: 'A', chapters },
+    { id: 'E', chapters: [] },
+  ],
+} as unknown as NovelStructure;
 
 test.each([
   ['all', {}],
@@ -18,6 +23,7 @@ test.each([
   ['all/deleted', {}],
   ['scene/S', scene],
   ['act/A', { sceneId: 'S', partId: 'act-A' }],
+  ['act/E', { sceneId: undefined, partId: 'act-E' }],
   ['act/deleted', {}],
   ['act/A/S', scene],
   ['chapter/C', { sceneId: 'S', partId: 'chapter-C' }],

@@ -34,10 +34,11 @@ export function lineInAddress(
     return line?.blockId === blockId ? line : { sceneId, blockId, offset: spaceAbove };
   }
   if (sceneId) return { sceneId, partId: `scene-${sceneId}` };
-  const chapters =
+  const parts =
     view === 'act'
-      ? structure.acts.find((act) => act.id === id)?.chapters
-      : chaptersOf(structure).filter((chapter) => chapter.id === id);
-  if (!isPart || !chapters?.length) return {};
-  return { partId: `${view}-${id}`, sceneId: chapters.flatMap(({ scenes }) => scenes)[0]?.id };
+      ? structure.acts
+      : chaptersOf(structure).map((chapter) => ({ id: chapter.id, chapters: [chapter] }));
+  const part = isPart && parts.find((each) => each.id === id);
+  if (!part) return {};
+  return { partId: `${view}-${id}`, sceneId: part.chapters.flatMap(({ scenes }) => scenes)[0]?.id };
 }

@@ -188,6 +188,14 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
   }, [mayBeSaved, isRemembered, isReady, key, novelId, registerSaveHandler]);
 }
 
+/** The first button that adds something to an empty act or chapter, or to an empty novel. */
+function addButtonBelow(partId = 'novel-top') {
+  const part = document.getElementById(partId);
+  return [...document.querySelectorAll<HTMLElement>('.add-buttons button')].find(
+    (button) => part && part.compareDocumentPosition(button) & Node.DOCUMENT_POSITION_FOLLOWING,
+  );
+}
+
 const isBusy = () =>
   isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
 
@@ -240,7 +248,11 @@ function resumeCaret(
   };
   // The click that opened the page may still move the focus into a field, so this waits for the next frame.
   const frame = requestAnimationFrame(() => {
-    end = enterScene(sceneId, resume);
+    const isEmpty = !line.sceneId && (line.partId || !openedScene);
+    const button = isEmpty ? addButtonBelow(line.partId) : undefined;
+    if (!button) end = enterScene(sceneId, resume);
+    // The next letter presses the button and begins the first scene.
+    else if (takeReturnMode()) button.focus();
   });
   return () => {
     cancelAnimationFrame(frame);
