@@ -145,6 +145,24 @@ test('letters typed at once for a new chat in a chat window are not lost', async
   await close(window);
 });
 
+test('the chat in a window does not move when its address is completed with the novel', async () => {
+  const window = await detach('Plot');
+  const top = await window.evaluate((conversationId) => {
+    const topOfChat = () => document.querySelector('[data-chat]')!.getBoundingClientRect().top;
+    return new Promise<{ before: number; after: number }>((resolve) => {
+      const replaceState = history.replaceState.bind(history);
+      history.replaceState = (...entry) => {
+        const before = topOfChat();
+        replaceState(...entry);
+        setTimeout(() => resolve({ before, after: topOfChat() }), 100);
+      };
+      location.hash = `#/chat-window/${conversationId}`;
+    });
+  }, chats.Plot.id);
+  expect(top.after).toBe(top.before);
+  await close(window);
+});
+
 test('an unsent question survives a reload', async () => {
   await choose(main, 'Names');
   await type(main, 'Is he called');

@@ -15,8 +15,10 @@ const messageField = '[data-disabled=false] .ProseMirror';
 
 /** The chat of the window, and the actions that switch to another chat or to the main window. */
 export function useChatWindow() {
-  const { novelId = null, conversationId = null } = useParams();
+  const { novelId: addressNovelId, conversationId = null } = useParams();
   const { data: conversation = null, isLoading, error } = useConversation(conversationId);
+  // The address may not name the novel yet. The controls that need it appear with the chat, which would move otherwise.
+  const novelId = addressNovelId ?? conversation?.novelId ?? null;
   const { data: conversations = [], error: listError } = useConversations(novelId);
   useLoadWarning(error ?? listError);
   const attempt = useAttempt();
@@ -26,12 +28,11 @@ export function useChatWindow() {
   useReportShownChats(conversationId ? [conversationId] : []);
   useEffect(() => focusFieldWhenReady(messageField), []);
 
-  const ownNovelId = conversation?.novelId;
   useEffect(() => {
     // The writer may have added the chat to a novel after the window was opened.
-    if (conversationId && ownNovelId && !novelId)
-      navigate(chatWindowPath({ id: conversationId, novelId: ownNovelId }), { replace: true });
-  }, [conversationId, ownNovelId, novelId, navigate]);
+    if (conversationId && novelId && !addressNovelId)
+      navigate(chatWindowPath({ id: conversationId, novelId }), { replace: true });
+  }, [conversationId, novelId, addressNovelId, navigate]);
 
   /** Switches to another chat, unless that is open in another window. */
   const switchTo = async ({ id }: { id: string }) => {
