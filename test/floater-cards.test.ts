@@ -1,7 +1,8 @@
 import type { Frame } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { loreEntries } from '#shared/channels/lore';
 import { novelPreferences } from '#shared/channels/novels';
+import { floaterOverlay } from '#shared/channels/windows';
 import { delayAnswer, delayRequest } from './support/delayed-requests';
 import { startModels } from './support/models';
 import { startProgram } from './support/program';
@@ -141,6 +142,23 @@ test('an entry that is unpinned while the floaters are still loading stays unpin
   await bubble('MQ');
   expect((await pinned()).sourceIds).not.toContain(ids['Tom Reed']);
   expect(await (await overlay()).$('[aria-label="Floater TR"]')).toBeNull();
+});
+
+test('floaters are still there when the writer leaves the manuscript and comes back at once', async () => {
+  const { router } = running.program;
+  const handleRequest = router.handleRequest.bind(router);
+  const [isBack, comeBack] = deferred();
+  // What the overlay reports after the manuscript was left arrives when that is open again.
+  const requests = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, payload, page) => {
+    if (channel === floaterOverlay.syncPinnedSources.channel) await isBack;
+    const answer = handleRequest(channel, payload, page);
+    if (channel === floaterOverlay.updateState.channel && Object(payload).enabled) comeBack();
+    return answer;
+  });
+  onTestFinished(() => requests.mockRestore());
+  await leaveManuscript();
+  await go(`/novels/${novelId}/manuscript/all`);
+  await bubble('MQ');
 });
 
 test('floaters that cannot be read are back the next time', async () => {

@@ -245,10 +245,11 @@ export class FloaterOverlay {
     });
   }
 
+  /** Not while the overlay is off: the manuscript may be open again, with floaters that are not loaded yet. */
   private sendPinnedSources() {
     const sourceIds = [...new Set(this.view.floaters.flatMap(({ sourceId }) => sourceId ?? []))];
     const sources = sourceIds.join('|');
-    if (sources === this.sentSources || this.isLoading) return;
+    if (sources === this.sentSources || this.isLoading || !this.view.enabled) return;
     this.sentSources = sources;
     bridge.floaterOverlay.syncPinnedSources({ sourceIds });
   }
