@@ -144,6 +144,21 @@ test('an entry that is unpinned while the floaters are still loading stays unpin
   expect(await (await overlay()).$('[aria-label="Floater TR"]')).toBeNull();
 });
 
+test('an undo brings a deleted entry back with its floater at the same place', async () => {
+  const { call } = running;
+  const place = await bubble('The Mill');
+  await call('loreEntries.delete', ids['The Mill']);
+  const frame = await overlay();
+  await frame.waitForSelector('[aria-label="Floater The Mill"]', { hidden: true });
+  await call('undoHistory.undo', { novelId });
+  expect(await bubble('The Mill')).toEqual(place);
+  await eventually(async () =>
+    expect(await call('floaterOverlay.getPinnedSources')).toMatchObject({
+      sourceIds: expect.arrayContaining([ids['The Mill']]),
+    }),
+  );
+});
+
 test('floaters are still there when the writer leaves the manuscript and comes back at once', async () => {
   const { router } = running.program;
   const handleRequest = router.handleRequest.bind(router);

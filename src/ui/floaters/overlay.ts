@@ -80,6 +80,8 @@ export class FloaterOverlay {
   private isLoading = false;
   private isMouseCaptured = false;
   private sentSources: string | undefined;
+  /** The floaters of deleted entries. An undo brings them back with their entries. */
+  private deleted: readonly OverlayFloater[] = [];
 
   readonly subscribe = this.changed.subscribe;
 
@@ -274,6 +276,8 @@ export class FloaterOverlay {
     const load = this.loadCount;
     this.isLoading = true;
     this.savedKey = undefined;
+    this.sentSources = undefined;
+    this.deleted = [];
     // Entries that were pinned before the novel was known belong to this novel.
     this.update({ novelId, floaters: this.view.novelId ? [] : this.view.floaters });
     const stored = new Map(settings?.loreFloaters.map((floater) => [floater.sourceId, floater]));
@@ -319,9 +323,21 @@ export class FloaterOverlay {
     // The cards read the custom details of their entries.
     queryClient.invalidateQueries({ predicate: ({ queryKey }) => String(queryKey[0]).startsWith('lore') });
     if (entity !== 'lore_entry') return;
-    if (action === 'deleted')
-      this.setFloaters(this.view.floaters.filter(({ sourceId }) => !sourceId || !ids.includes(sourceId)));
-    else await this.reloadEntries(ids, { removesMissing: true });
+    if (action === 'deleted') return this.removeDeleted(ids);
+    this.bringBack(ids);
+    await this.reloadEntries(ids, { removesMissing: true });
+  }
+
+  private removeDeleted(ids: readonly string[]) {
+    const [deleted, others] = partition(this.view.floaters, ids);
+    this.deleted = [...this.deleted, ...deleted];
+    this.setFloaters(others);
+  }
+
+  private bringBack(ids: readonly string[]) {
+    const [restored, others] = partition(this.deleted, ids);
+    this.deleted = others;
+    if (restored.length) this.restorePositions([...this.view.floaters, ...restored]);
   }
 
   private async reloadEntries(ids: readonly string[], { removesMissing }: { removesMissing: boolean }) {
@@ -330,12 +346,12 @@ export class FloaterOverlay {
     const read = new Map(
       await Promise.all(shownIds.map(async (id) => [id, await fetchLoreEntry(id)] as const)),
     );
-    const refreshed = this.view.floaters.flatMap((floater) => {
+    const refreshed = this.view.floaters.map((floater) => {
       const entry = read.get(floater.sourceId ?? '');
-      if (entry) return hydrateFloater(entry, floater);
-      return entry === null && removesMissing ? [] : floater;
+      return entry ? hydrateFloater(entry, floater) : floater;
     });
     this.setFloaters(refreshed);
+    if (removesMissing) this.removeDeleted(shownIds.filter((id) => !read.get(id)));
   }
 
   /** Saves at once: the writer may leave the manuscript and come back, and then the stored floaters are read. */
@@ -346,7 +362,7 @@ export class FloaterOverlay {
   private async save() {
     const { novelId, floaters } = this.view;
     if (!novelId || this.isLoading) return;
-    const floaterSettings = serializeFloaterSettings(floaters);
+    const floaterSettings = serializeFloaterSettings([...this.deleted, ...floaters]);
     const key = floaterStateKey(novelId, floaterSettings);
     if (key === this.savedKey) return;
     this.savedKey = key;
@@ -357,6 +373,12 @@ export class FloaterOverlay {
       console.warn('Failed to persist floater preferences', error);
     }
   }
+}
+
+/** Separates the floaters of these entries from the others. */
+function partition(floaters: readonly OverlayFloater[], ids: readonly string[]) {
+  const isOfEntry = ({ sourceId = '' }: OverlayFloater) => ids.includes(sourceId);
+  return [floaters.filter(isOfEntry), floaters.filter((floater) => !isOfEntry(floater))] as const;
 }
 
 const createFloater = (setting: Partial<LoreFloaterSetting> & Position): OverlayFloater => ({
