@@ -271,12 +271,13 @@ test('a character answers in its floater, in a single chat of the novel', async 
   });
   const openField = 'textarea:not([disabled]):not([aria-hidden])';
   await frame.waitForSelector(`${openField}:focus`);
-  await page.keyboard.type('Who are you?');
-  // An unsent question is kept while the chat is closed.
+  await page.keyboard.type('Who are');
+  // An unsent question is kept while the chat is closed, and then goes on at its end.
   await frame.click('[aria-label="Show compact floater Mara Quill"]');
   await frame.waitForSelector('textarea', { hidden: true });
   await frame.click('[aria-label="Show character chat for Mara Quill"]');
   await frame.waitForSelector(`${openField}:focus`);
+  await page.keyboard.type(' you?');
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');

@@ -123,7 +123,11 @@ export function takeReturnMode(): ReturnMode | null {
 function enterField(field: HTMLElement, { isNew = false } = {}) {
   const { editor } = field as TiptapEditorHTMLElement;
   if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
-  else field.focus({ preventScroll: true });
+  else {
+    field.focus({ preventScroll: true });
+    // The caret of a field that has just appeared is before its text.
+    if (isTitle(field) && field.selectionEnd === 0) field.selectionStart = field.value.length;
+  }
   if (isNew && isTitle(field)) field.select();
   else selectDefaultName(field);
 }
