@@ -67,21 +67,31 @@ const leaveManuscript = async () => {
   await eventually(async () => expect(await frame.$('[aria-label^=Floater]')).toBeNull());
 };
 
-/** Waits for a bubble. Returns its centre. */
-async function bubble(name: string): Promise<[x: number, y: number]> {
-  const element = await (await overlay()).waitForSelector(`[aria-label="Floater ${name}"]`);
+/** Waits for an element of the overlay. Returns its centre. */
+async function centreOf(selector: string): Promise<[x: number, y: number]> {
+  const element = await (await overlay()).waitForSelector(selector);
   const { x, y, width, height } = (await element!.boundingBox())!;
   return [x + width / 2, y + height / 2];
 }
 
+const bubbleOf = (name: string) => `[aria-label="Floater ${name}"]`;
+const bubble = (name: string) => centreOf(bubbleOf(name));
+
 /** Moves the pointer until the layer takes the mouse, and clicks. An earlier click would go to the page below. */
-async function clickOn(name: string) {
+async function clickAt(selector: string) {
   await eventually(async () => {
-    await running.page.mouse.move(...(await bubble(name)));
+    await running.page.mouse.move(...(await centreOf(selector)));
     expect(await layerTakesMouse()).toBe('auto');
   });
-  await running.page.mouse.click(...(await bubble(name)));
+  await running.page.mouse.click(...(await centreOf(selector)));
 }
+const clickOn = (name: string) => clickAt(bubbleOf(name));
+
+const clickIntoText = async () => {
+  await running.page.mouse.move(700, 800);
+  await eventually(async () => expect(await layerTakesMouse()).toBe('none'));
+  await running.page.click('.scene-text .ProseMirror');
+};
 
 test('a pinned entry can be opened and moved, and keeps its place when the novel opens again', async () => {
   const { page } = running;
@@ -194,9 +204,7 @@ test('floaters that cannot be read are back the next time', async () => {
 
 test('a click on a floater keeps the caret in the text', async () => {
   const { page } = running;
-  await page.mouse.move(700, 800);
-  await eventually(async () => expect(await layerTakesMouse()).toBe('none'));
-  await page.click('.scene-text .ProseMirror');
+  await clickIntoText();
   const frame = await overlay();
   const button = await frame.$('[aria-label="Collapse floater The Mill"]');
   const { x, y } = (await button!.boundingBox())!;
@@ -288,6 +296,28 @@ test('a character answers in its floater, in a single chat of the novel', async 
   );
   const { data } = (await call('chat.listConversations', { novelId })) as { data: { kind: string }[] };
   expect(data.map(({ kind }) => kind)).toEqual(['character']);
+});
+
+test('after a click on the buttons of a character chat the writer goes on typing', async () => {
+  const { page } = running;
+  const frame = await overlay();
+  const chat = '[aria-label="Chat with Mara Quill"]';
+  const draft = `${chat} textarea:not([aria-hidden])`;
+  await clickIntoText();
+  await page.keyboard.press('End');
+  await frame.locator(`${chat} textarea:not([disabled])`).fill('And when?');
+  await clickAt(`${chat} button::-p-text(Send)`);
+  await page.keyboard.type('At night?');
+  await eventually(async () =>
+    expect(await frame.$eval(draft, (field) => (field as HTMLTextAreaElement).value)).toBe('At night?'),
+  );
+
+  // The closed chat returns the focus to the manuscript.
+  await frame.click('[aria-label="Show compact floater Mara Quill"]');
+  await page.keyboard.type(' Rain.');
+  expect(await page.$eval('.scene-text .ProseMirror', (text) => text.textContent)).toBe('Dusk. Rain.');
+  await frame.click('[aria-label="Show character chat for Mara Quill"]');
+  await frame.waitForSelector(`${draft}:focus`);
 });
 
 test('a character answers in its floater while another one is still answering with another service', async () => {

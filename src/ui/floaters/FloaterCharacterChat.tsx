@@ -1,6 +1,6 @@
 import Person from '@mui/icons-material/Person';
 import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
 import { shownChatTitle } from '../chat/conversations';
 import { createDraftStore, useStoredDraft } from '../chat/draft-store';
@@ -8,6 +8,7 @@ import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { ReplyAnnouncement } from '../chat/thread/Notices';
 import { useTexts } from '../i18n/use-texts';
+import { keepFocus } from '../kit/bars/keep-focus';
 import { messageOf } from '../kit/errors';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
@@ -44,6 +45,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
   const draftKey = `tamberlyn.floater.chat.draft.v1.${floater.sourceId}`;
   const draft = useStoredDraft(drafts, draftKey, (stored) => stored?.text ?? '');
   const setDraft = (text: string) => drafts.write(draftKey, text ? { text } : null);
+  useReturnToText();
   const { conversation, isReady, isStreaming } = chat;
   const canSend = isReady && !isStreaming && draft.trim() !== '';
   const submit = () => {
@@ -100,7 +102,8 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         slotProps={{ inputLabel: { shrink: true } }}
         sx={{ mt: 1 }}
       />
-      <Stack direction="row" spacing={1} sx={{ alignItems: 'center', mt: 0.5 }}>
+      {/* The writer goes on typing after a click on these buttons. */}
+      <Stack direction="row" spacing={1} onMouseDown={keepFocus} sx={{ alignItems: 'center', mt: 0.5 }}>
         <Typography variant="caption" color="text.secondary" sx={{ flex: 1 }}>
           {text('sendWithShortcut_action_instruction')}
         </Typography>
@@ -115,6 +118,23 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
       </Stack>
     </Box>
   );
+}
+
+/** Returns the focus to the page below when the chat closes with it. The writer goes on where they were before. */
+function useReturnToText() {
+  useEffect(() => {
+    const page = window.parent.document;
+    let left = page.activeElement as HTMLElement;
+    const remember = ({ target }: FocusEvent) => {
+      left = target as HTMLElement;
+    };
+    page.addEventListener('focusout', remember);
+    return () => {
+      page.removeEventListener('focusout', remember);
+      const isLost = page.activeElement === window.frameElement && document.activeElement === document.body;
+      if (isLost) left.focus({ preventScroll: true });
+    };
+  }, []);
 }
 
 interface MessagesProps {
