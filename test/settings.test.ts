@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { labels } from '#shared/channels/labels';
-import { novels } from '#shared/channels/novels';
+import { novelPreferences, novels } from '#shared/channels/novels';
 import type { Label } from '#shared/records/labels';
 import type { ProviderConnection } from '#shared/records/models';
 import type { Novel } from '#shared/records/novels';
@@ -149,6 +149,21 @@ test('tense and point of view are saved even if the writer leaves at once', asyn
   expect(await call('novels.getOne', novelId)).toMatchObject({
     tense: 'present',
     pov: { type: 'first_person' },
+  });
+});
+
+test('a check setting that is changed right after the language of the novel leaves the checks in the new one', async () => {
+  await call('novels.update', novelId, { language: 'en-US' });
+  await program.go(`/novels/${novelId}/settings/labels`);
+  await program.go(`/novels/${novelId}/settings/writing`);
+  await page.locator('[role=combobox]::-p-text(English (United States))').click();
+  delayRequest(program, novelPreferences.get.channel, () => new Promise((wait) => setTimeout(wait, 3000)));
+  await page.locator('[role=option]::-p-text(English (United Kingdom))').click();
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await page.locator('label::-p-text(Plain English suggestions)').click();
+  await eventually(async () => {
+    const { spellcheckSettings } = await call<NovelPreferences>('novelPreferences.get', novelId);
+    expect(spellcheckSettings).toMatchObject({ plainEnglishReplaceRuleEnabled: true, locales: ['en-GB'] });
   });
 });
 

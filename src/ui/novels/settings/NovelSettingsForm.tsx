@@ -5,6 +5,7 @@ import { Form } from 'react-admin';
 import { novels } from '#shared/channels/novels';
 import type { NovelPatch } from '#shared/records/novels';
 import { bridge } from '../../kit/bridge';
+import { preferencesQuery } from '../../kit/records/novel-preferences';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { AutoSave } from './AutoSave';
@@ -26,7 +27,9 @@ export function NovelSettingsForm({ name, children }: { name: string; children: 
 
   const save = async (changes: NovelPatch) => {
     await bridge.novels.update(novel.id, patchOf(changes));
-    await refetch();
+    // The program may have adapted the writing checks to a new language. Their settings are saved as a whole, so the page
+    // must know that before the writer can change one of them.
+    await Promise.all([refetch(), client.invalidateQueries(preferencesQuery(novel.id))]);
     client.invalidateQueries({ queryKey: ['novels', 'getList'] });
   };
   return (
