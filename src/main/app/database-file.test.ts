@@ -128,6 +128,8 @@ it('the file of a crash that was put aside for a backup comes back with its last
   renameSync(join(folder, 'killed/app.db'), join(folder, 'killed/kept.db'));
   copy('monday', 'killed', isFile);
   expect(await read('killed')).toEqual(['Monday']);
+  // A program that ends as usual removes the number of the log.
+  shrinkDatabase(join(folder, 'killed'));
   renameSync(join(folder, 'killed/kept.db'), join(folder, 'killed/app.db'));
   expect(await read('killed')).toEqual(everything);
 });

@@ -47,10 +47,11 @@ export function setForeignLogAside(path: string): void {
   const log = logOf(path);
   const owner = existsSync(numberFileOf(path)) && readFileSync(numberFileOf(path), 'utf8');
   const number = readNumber(path);
-  if (!owner || owner === `${number}`) return;
-  if (existsSync(log)) renameSync(log, `${log}-${owner}`);
-  if (existsSync(`${log}-${number}`)) renameSync(`${log}-${number}`, log);
-  rmSync(numberFileOf(path));
+  if (owner && owner !== `${number}`) {
+    if (existsSync(log)) renameSync(log, `${log}-${owner}`);
+    rmSync(numberFileOf(path));
+  }
+  if (!existsSync(log) && existsSync(`${log}-${number}`)) renameSync(`${log}-${number}`, log);
 }
 
 function readNumber(path: string): number | undefined {
