@@ -134,6 +134,23 @@ it('the file of a crash that was put aside for a backup comes back with its last
   expect(await read('killed')).toEqual(everything);
 });
 
+it('a copy from the day of a crash can be put back, although the log of that day no longer fits it', async () => {
+  for (const name of ['data', 'killed']) mkdirSync(join(folder, name));
+  const firstRun = openDatabase(join(folder, 'data/app.db')).sqlite;
+  firstRun.pragma('application_id = 1');
+  firstRun.close();
+  const { sqlite } = openDatabase(join(folder, 'data/app.db'));
+  write(sqlite, 'morning');
+  sqlite.pragma('wal_checkpoint');
+  const morning = readFileSync(join(folder, 'data/app.db'));
+  for (let hour = 0; hour < 10; hour += 1) write(sqlite, 'afternoon');
+  copy('data', 'killed');
+  sqlite.close();
+  writeFileSync(join(folder, 'killed/app.db'), morning);
+  expect(await read('killed')).toEqual(['morning']);
+  expect(await read('killed'), 'at the next start').toEqual(['morning']);
+});
+
 it('a crash during a checkpoint loses nothing', async () => {
   work();
   // A checkpoint writes the file page by page, so it may be killed after any number of them.

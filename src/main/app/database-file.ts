@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { setForeignLogAside } from '../storage/log-number';
+import { setForeignLogAside, setOwnLogAside } from '../storage/log-number';
 
 /** The first bytes of every SQLite file. */
 const SQLITE_HEADER = 'SQLite format 3\0';
@@ -70,7 +70,12 @@ export async function prepareDatabase(dataFolder: string) {
   const isUnchanged = removeClosedMarker(dataFolder);
   if (isUnchanged) return;
   const { isDamaged } = await import('../storage/damage');
-  if (await isDamaged(path)) await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
+  if (!(await isDamaged(path))) return;
+  // The file may be an intact copy that is older than the log.
+  const bringLogBack = setOwnLogAside(path);
+  if (bringLogBack && !(await isDamaged(path))) return;
+  bringLogBack?.();
+  await refuseDamagedFile(path, join(dataFolder, 'rescued.db'));
 }
 
 async function refuseDamagedFile(path: string, rescuedPath: string): Promise<never> {

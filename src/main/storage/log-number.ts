@@ -54,6 +54,18 @@ export function setForeignLogAside(path: string): void {
   if (!existsSync(log) && existsSync(`${log}-${number}`)) renameSync(`${log}-${number}`, log);
 }
 
+/**
+ * Moves the log of the file itself aside. Returns a function that brings it back, or undefined if there is none. A copy
+ * from earlier in the same run of the program has the number of the log, too, but may be too old for it.
+ */
+export function setOwnLogAside(path: string): (() => void) | undefined {
+  const log = logOf(path);
+  if (!existsSync(log)) return undefined;
+  const aside = `${log}-${readNumber(path)}`;
+  renameSync(log, aside);
+  return () => renameSync(aside, log);
+}
+
 function readNumber(path: string): number | undefined {
   if (!existsSync(path)) return;
   const bytes = Buffer.alloc(4);
