@@ -215,6 +215,36 @@ it('repairs older rows and gives scenes their first revision', async () => {
   again.close();
 });
 
+it.each(['chapters', 'acts', 'novels'])(
+  'finds the scenes of a rescued copy that has lost its %s',
+  async (lost) => {
+    const old = await start();
+    old.exec(`
+    INSERT INTO novels (id, title, tense, language) VALUES ('n1', 'N', 'past', 'en'), ('n2', 'N', 'past', 'en');
+    INSERT INTO acts (id, title, novel_id) VALUES ('a1', '', 'n1'), ('a2', '', 'n2');
+    INSERT INTO chapters (id, title, act_id) VALUES ('c1', '', 'a1'), ('c2', '', 'a2');
+    INSERT INTO scenes (id, chapter_id) VALUES ('s1', 'c1'), ('empty', 'c2'), ('s2', 'c2');
+    INSERT INTO novel_search_documents (novel_id, scene_id, scope, text, content_hash) VALUES
+      ('n1', 's1', 'manuscript', 'Rain.', ''), ('n2', 's2', 'manuscript', 'Fog.', '');
+    PRAGMA foreign_keys = OFF;
+    DELETE FROM ${lost};
+  `);
+    old.close();
+    const sqlite = await start();
+    const novelsOfScenes = sqlite.prepare(`
+    SELECT scenes.id, novels.id FROM scenes
+    JOIN chapters ON chapters.id = chapter_id JOIN acts ON acts.id = act_id JOIN novels ON novels.id = novel_id
+    ORDER BY scenes.id`);
+    expect(novelsOfScenes.raw().all()).toEqual([
+      ['empty', 'n2'],
+      ['s1', 'n1'],
+      ['s2', 'n2'],
+    ]);
+    expect(sqlite.pragma('foreign_key_check')).toEqual([]);
+    sqlite.close();
+  },
+);
+
 it.each(['as it is today', 'as it was before `auto_vacuum`'])(
   'shrinks the file after a deletion: a file %s',
   async (kind) => {

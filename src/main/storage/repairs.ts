@@ -24,6 +24,7 @@ const TIMESTAMPED_TABLES = [
 export function repairStoredRows(sqlite: Sqlite, isFirstRun: boolean): void {
   attempt('Lore entries aiVisibility backfill', () => addLoreVisibility(sqlite));
   attempt('LLM model override cleanup', () => emptyMissingOverrides(sqlite));
+  attempt('Lost chapter replacement', () => replaceLostParents(sqlite));
   attempt('Timestamp normalization', () => normalizeTimestampsAndTitles(sqlite, isFirstRun));
   attempt('Empty chat reply cleanup', () => deleteEmptyReplies(sqlite));
 }
@@ -47,6 +48,32 @@ function emptyMissingOverrides(sqlite: Sqlite): void {
     UPDATE llm_provider_model_overrides SET overrides = '{}'
     WHERE overrides IS NULL OR trim(overrides) = '' OR overrides = 'undefined'
   `);
+}
+
+/**
+ * A copy that was rescued from a damaged file may lack the chapters, acts or novels of scenes that it still has. These
+ * get new ones, because no page would show them otherwise. The search index knows the novels of the scenes.
+ */
+function replaceLostParents(sqlite: Sqlite): void {
+  const novelOf = (chapterId: string) =>
+    `SELECT novel_id FROM novel_search_documents JOIN scenes ON scenes.id = scene_id WHERE chapter_id = ${chapterId}`;
+  sqlite.transaction(() => {
+    sqlite.pragma('defer_foreign_keys = ON');
+    sqlite.exec(`
+      INSERT INTO chapters (id, title, numerate, act_id)
+      SELECT DISTINCT chapter_id, '', 1,
+        coalesce((SELECT id FROM acts WHERE novel_id IN (${novelOf('lost.chapter_id')})), 'rescued')
+      FROM scenes lost WHERE state = 'active' AND chapter_id NOT IN (SELECT id FROM chapters);
+
+      INSERT INTO acts (id, title, numerate, novel_id)
+      SELECT act_id, '', 1, coalesce((${novelOf('lost.id')}), 'rescued')
+      FROM chapters lost WHERE state = 'active' AND act_id NOT IN (SELECT id FROM acts) GROUP BY act_id;
+
+      INSERT INTO novels (id, title, tense, language)
+      SELECT DISTINCT novel_id, 'Rescued Novel', 'past', 'en'
+      FROM acts WHERE state = 'active' AND novel_id NOT IN (SELECT id FROM novels);
+    `);
+  })();
 }
 
 function normalizeTimestampsAndTitles(sqlite: Sqlite, isFirstRun: boolean): void {
