@@ -1,12 +1,14 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { textCheck } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
 import type { NovelPreferences } from '#shared/records/preferences';
 import type { Act } from '#shared/records/structure';
+import { delayRequest } from './support/delayed-requests';
 import { startLanguageFeed } from './support/language-feed';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
-import { eventually } from './support/waiting';
+import { deferred, eventually } from './support/waiting';
 
 let feed: Awaited<ReturnType<typeof startLanguageFeed>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -158,4 +160,21 @@ test('a novel whose language data is missing opens the settings for it only once
   await program.go(`/novels/${id}/manuscript`);
   await page.waitForSelector('.ProseMirror');
   expect(await page.evaluate(() => location.hash)).toContain('/manuscript');
+});
+
+test('a writer who is typing when the data turns out to be missing stays in the text', async () => {
+  const { id } = await call<Novel>('novels.create', { title: 'The Ferry' });
+  await call('novelPreferences.save', {
+    novelId: id,
+    spellcheckSettings: { englishNgramRulesEnabled: true },
+  });
+  const [delayed, release] = deferred();
+  delayRequest(program, textCheck.getNgramStatus.channel, () => delayed);
+  await program.go(`/novels/${id}/manuscript`);
+  await page.locator('.scene-text .ProseMirror').click();
+  await page.keyboard.type('Nobody came ');
+  release();
+  await see('The n-gram dataset for English is not installed.');
+  await page.keyboard.type('to the pier.');
+  await page.waitForSelector('.scene-text ::-p-text(Nobody came to the pier.)');
 });

@@ -3,6 +3,7 @@ import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import { isEnglishLocale } from '#shared/textcheck/locales';
 import { useOpenNovelId } from '../../kit/open-novel-id';
+import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { useCheckSettings } from '../check-settings';
 import { spellcheckSettingsPath } from '../spellcheck-settings';
 import { useHasCheckedText } from '../text-checker';
@@ -18,6 +19,7 @@ export function NgramWarning() {
   const notify = useNotify();
   const navigate = useNavigate();
   const describe = useNgramMessage();
+  const register = useSavingRegister();
   const { settings } = useCheckSettings(novelId);
   const isWanted = hasText && settings.englishNgramRulesEnabled && isEnglishLocale(settings.locales[0]);
   const status = useNgramStatus(novelId, isWanted);
@@ -28,7 +30,9 @@ export function NgramWarning() {
     if (reported.has(fault)) return;
     reported.add(fault);
     notify(describe(status), { type: 'warning' });
-    navigate(`${spellcheckSettingsPath(novelId)}?focusRule=english-ngrams`);
-  }, [status, novelId, notify, navigate, describe]);
+    // A writer who is typing stays in the text. The keys that they press next would be lost in the settings.
+    if (register.globalStatus === 'saved')
+      navigate(`${spellcheckSettingsPath(novelId)}?focusRule=english-ngrams`);
+  }, [status, novelId, notify, navigate, describe, register]);
   return null;
 }
