@@ -240,6 +240,18 @@ test('a word for the dictionary is kept when the writer goes back before they co
   });
 });
 
+test('a word is typed without delay into a dictionary with thousands of words', async () => {
+  const customWords = Array.from({ length: 3000 }, (_, number) => `Zorvath${number}`);
+  const { id } = await call<Novel>('novels.create', { title: 'The Tongues' });
+  await call('novelPreferences.save', { novelId: id, spellcheckSettings: { customWords } });
+  await program.go(`/novels/${id}/settings/spellcheck`);
+  await page.locator('[placeholder="+ Add Words"]').click();
+  const start = performance.now();
+  await page.keyboard.type('Quenzelisk');
+  // It takes 0.4 s, and 9 s when each key renders all words.
+  expect(performance.now() - start).toBeLessThan(4000);
+});
+
 test('the settings for automatic summaries are stored, and drop a model that becomes unavailable', async () => {
   const settings = async () =>
     (await call<NovelPreferences>('novelPreferences.get', novelId)).autoSummarySettings;

@@ -1,5 +1,5 @@
 import { Box, Chip, InputBase } from '@mui/material';
-import { useEffect, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
 
@@ -37,6 +37,12 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
   leave.current = () => reportsTyping || add();
   // The "back" button of a mouse closes the page without leaving the field first.
   useEffect(() => () => leave.current(), []);
+  const removeTag = useRef((_: string) => {});
+  removeTag.current = (tag) => {
+    focusAfterDeletion(document.activeElement);
+    onChange(value.filter((other) => other !== tag));
+  };
+  const remove = useCallback((tag: string) => removeTag.current(tag), []);
   return (
     <Box
       role="group"
@@ -57,15 +63,7 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
       }}
     >
       {finished.map((tag) => (
-        <Chip
-          key={tag}
-          size="small"
-          label={tag}
-          onDelete={() => {
-            focusAfterDeletion(document.activeElement);
-            onChange(value.filter((other) => other !== tag));
-          }}
-        />
+        <Tag key={tag} tag={tag} remove={remove} />
       ))}
       <InputBase
         inputRef={input}
@@ -84,3 +82,10 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
     </Box>
   );
 }
+
+/**
+ * A tag, which is not rendered again while the writer types the next one. The dictionary of a novel can have thousands.
+ */
+const Tag = memo(({ tag, remove }: { tag: string; remove: (tag: string) => void }) => (
+  <Chip size="small" label={tag} onDelete={() => remove(tag)} />
+));
