@@ -8,6 +8,7 @@ import { generateUniqueString, undoHistoryTable as history } from '../../storage
 import { StepRows } from './step-rows';
 import {
   inScope,
+  isOfDocument,
   lastUndone,
   newestFirst,
   notUndone,
@@ -61,7 +62,9 @@ export class UndoHistoryModel extends UndoList {
   }
 
   record(draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
-    if (draft.source !== 'chat_tool') this.beforeRecord();
+    // A summary that joins the step of an accepted text must not divide the sentence that is being typed.
+    const joinsStep = !isOfDocument(draft) && draft.groupId && this.listGroup(draft.groupId).length > 0;
+    if (draft.source !== 'chat_tool' && !joinsStep) this.beforeRecord();
     const now = new Date();
     const createdAt = this.nextDate(draft.isLate);
     const hasEndedRedo = options.invalidateRedo !== false && this.invalidateRedo(draft, createdAt);

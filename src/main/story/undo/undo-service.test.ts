@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AppliedChange } from '#shared/records/revisions';
 import type { EntitySearchRequest } from '#shared/records/search';
 import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
 import { readStoryRows } from '../../../../test/support/story-rows';
@@ -612,6 +613,28 @@ test.each(['scenes', 'notes'] as const)(
     }
   },
 );
+
+test('a sentence stays one step if the summary of an accepted text arrives while it is typed', async () => {
+  const text = () => docToPlainText(story.scenes.getOne('dawn')!.content as EditorDocument);
+  const write = (words: string, __applied?: AppliedChange) => {
+    const __basedOn = story.scenes.getOne('dawn')!.updatedAt;
+    story.scenes.update('dawn', { content: paragraph(words) as never, __basedOn, __applied });
+    vi.advanceTimersByTime(2000);
+  };
+  write('The river rose.', {
+    source: 'ai',
+    undoGroupId: 'accepted',
+    textBefore: paragraph('Ann rowed out.'),
+  });
+  write('The river rose. Ann');
+  story.scenes.update('dawn', { summary: 'It rains.', __undoGroupId: 'accepted' });
+  write('The river rose. Ann waited.');
+  story.sceneRevisions.keepTyped();
+  await story.undoHistory.undo();
+  expect(text()).toBe('The river rose.');
+  await story.undoHistory.undo();
+  expect(text()).toBe('Ann rowed out.');
+});
 
 test('text that was stored with a new note can be undone in the editor and redone', async () => {
   const { id } = story.notes.create({ novelId: 'novel', content: paragraph('One.') as never });
