@@ -371,6 +371,36 @@ test('find includes unsaved text, and Escape returns to the caret', async () => 
   expect(await shown(page, second)).toMatch(/Another keeper sings on\.$/);
 });
 
+test('Enter goes to the next match after the writer has replaced one', async () => {
+  await openNovel(
+    paragraphs('Mara rows. Mara sings.'),
+    paragraphs('Mara waits. Mara sleeps.'),
+    paragraphs('Mara wakes.'),
+  );
+  const isAt = async (place: string, line: string) => {
+    await page.waitForSelector(`[role=status]::-p-text(${place} matches)`);
+    const active = () => page.$eval('.search-match-active', (match) => match.closest('p')!.textContent);
+    await eventually(async () => expect(await active()).toBe(line));
+  };
+  await pressWithControl(page, 'f');
+  await page.keyboard.type('Mara');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await isAt('3 of 5', 'Mara waits. Mara sleeps.');
+  const replace = async () => {
+    await pressWithControl(page, 'Enter');
+    await pressWithControl(page, 'Backspace');
+    await page.keyboard.type('Ann');
+    await pressWithControl(page, 'f');
+    await page.keyboard.press('Enter');
+  };
+  await replace();
+  await isAt('3 of 4', 'Ann waits. Mara sleeps.');
+  await replace();
+  await isAt('3 of 3', 'Mara wakes.');
+  await page.keyboard.press('Escape');
+});
+
 test('without a match further down, find begins in the scene being read, even while the program is busy', async () => {
   const night = paragraphs('The keeper waits.', ...longNight);
   const { sceneIds } = await openNovel(night, night);

@@ -56,6 +56,8 @@ export class NovelSearch {
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Whether the next search selects the nearest match. */
   private selectsNearest = false;
+  /** Whether the active match is the one after the writer's last, whose words they have replaced. */
+  private isAhead = false;
   /** The number of searches so far. The answer to an earlier one is ignored. */
   private searches = 0;
 
@@ -155,7 +157,7 @@ export class NovelSearch {
     const { selectsNearest } = this;
     this.selectsNearest = false;
     this.searches += 1;
-    const { isOpen, query, caseSensitive, wholeWord, searchSummaries, activeMatch } = this.state;
+    const { isOpen, query, caseSensitive, wholeWord, searchSummaries } = this.state;
     if (!isOpen || !query.trim()) {
       this.show([], null);
       return;
@@ -165,9 +167,18 @@ export class NovelSearch {
       .filter(({ kind }) => kind !== 'summary' || searchSummaries)
       .flatMap((text) => findMatches(text, options));
     if (selectsNearest) this.selectNearest(matches);
-    else this.show(matches, matches.find(({ id }) => id === activeMatch?.id) ?? matches[0] ?? null);
+    else this.keepActive(matches);
     if (!this.texts.size) this.countInIndex();
   };
+
+  private keepActive(matches: NovelSearchMatch[]) {
+    const { matches: before, activeMatch } = this.state;
+    const same = matches.find(({ id }) => id === activeMatch?.id);
+    // When the words of a match are replaced, the next one in the text takes its id.
+    const isKept = same && (same.from === activeMatch!.from || matches.length === before.length);
+    this.isAhead ||= !isKept;
+    this.show(matches, isKept ? same : (matches[before.indexOf(activeMatch!)] ?? matches[0] ?? null));
+  }
 
   private textsInOrder(): SearchedText[] {
     const kindOf = ({ kind }: SearchedText) => textKinds.indexOf(kind);
@@ -192,6 +203,7 @@ export class NovelSearch {
 
   /** Selects the first match that is not above the screen, else one in the scene being read, else the first of all. */
   private selectNearest(matches: NovelSearchMatch[]) {
+    this.isAhead = false;
     const start = this.firstAhead(matches) ?? this.firstInReadScene(matches) ?? matches[0] ?? null;
     this.show(matches, start);
     this.reveal(start);
@@ -218,7 +230,9 @@ export class NovelSearch {
     if (this.timer) this.search();
     const { matches, activeMatch } = this.state;
     if (!matches.length) return;
-    const from = Math.max(matches.indexOf(activeMatch!), 0);
+    const index = Math.max(matches.indexOf(activeMatch!), 0);
+    const from = this.isAhead && direction === 1 ? index - 1 : index;
+    this.isAhead = false;
     const next = matches[(from + direction + matches.length) % matches.length]!;
     this.show(matches, next);
     this.reveal(next);
