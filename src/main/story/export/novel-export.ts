@@ -203,6 +203,8 @@ export function buildFileName(heading: string): string {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them
     .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, '')
     .replace(/\s+/g, ' ')
+    // Files whose name begins with a dot are hidden.
+    .replace(/^[ .]+/, '')
     .trim();
   const time = / - [\d -]+$/.exec(name)?.[0] ?? '';
   const title = Array.from(name.slice(0, name.length - time.length));
