@@ -1005,6 +1005,14 @@ describe('pasted text', () => {
     expect(await html()).toBe(expected);
   });
 
+  test.each(['pasteHTML', 'pasteText'] as const)('has the letters that the writer types: %s', async (way) => {
+    await open({ value: doc(paragraph()) });
+    // From a PDF, "й" often comes as two characters.
+    const pasted = [way, 'Андрій їхав.'.normalize('NFD')] as const;
+    await withEditor(({ view }, [paste, text]) => view[paste](text), pasted);
+    expect(await plainText()).toBe('Андрій їхав.');
+  });
+
   test.each([
     ['blockquote', '<blockquote>', '</blockquote>'],
     ['bullet', '<ul><li>', '</li></ul>'],

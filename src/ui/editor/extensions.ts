@@ -11,6 +11,7 @@ import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { BlurredSelection } from './blurred-selection';
 import { Collapsible } from './collapsible';
+import { ComposedLetters } from './composed-letters';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
 import { ExitLastBlock } from './exit-last-block';
@@ -127,6 +128,7 @@ export function buildEditorExtensions({
     FoldedBlocks,
     DragBetweenEditors,
     PastedHtml,
+    ComposedLetters,
     placeholder(ui?.placeholder ?? defaultPlaceholder),
     ExitLastBlock,
     SlashCommand,

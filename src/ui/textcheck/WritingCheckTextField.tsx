@@ -2,6 +2,7 @@ import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { ComposedLetters } from '../editor/composed-letters';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { historyStep } from '../editor/library-internals';
@@ -118,6 +119,7 @@ function createEditor(latest: { current: Latest }): Editor {
       Spellcheck,
       GrammarCheck,
       SearchHighlight,
+      ComposedLetters,
       styleAutocorrect({
         getSettings: () => latest.current.settings ?? null,
         enablePasteAutocorrect: true,
