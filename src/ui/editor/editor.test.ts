@@ -1005,10 +1005,12 @@ describe('pasted text', () => {
     expect(await html()).toBe(expected);
   });
 
-  test.each(['pasteHTML', 'pasteText'] as const)('has the letters that the writer types: %s', async (way) => {
-    await open({ value: doc(paragraph()) });
+  test.each([
+    ['pasteHTML', 'Анд&shy;рі&#1080;&#774; їхав.'],
     // From a PDF, "й" often comes as two characters.
-    const pasted = [way, 'Андрій їхав.'.normalize('NFD')] as const;
+    ['pasteText', 'Анд\u00adрій їхав.'.normalize('NFD')],
+  ] as const)('has the letters that the writer types: %s', async (...pasted) => {
+    await open({ value: doc(paragraph()) });
     await withEditor(({ view }, [paste, text]) => view[paste](text), pasted);
     expect(await plainText()).toBe('Андрій їхав.');
   });

@@ -11,7 +11,6 @@ import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { BlurredSelection } from './blurred-selection';
 import { Collapsible } from './collapsible';
-import { ComposedLetters } from './composed-letters';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
 import { ExitLastBlock } from './exit-last-block';
@@ -20,6 +19,7 @@ import { GrammarCheck } from './grammar-marks';
 import { LoreAddition } from './lore-addition';
 import { loreHighlight } from './lore-highlight';
 import { PastedHtml } from './pasted-html';
+import { PastedLetters } from './pasted-letters';
 import { PendingTexts } from './pending-text-plugin';
 import { placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
@@ -127,8 +127,9 @@ export function buildEditorExtensions({
     EnterKey,
     FoldedBlocks,
     DragBetweenEditors,
+    // It reads the characters that the cleaned HTML has in place of entities.
+    PastedLetters,
     PastedHtml,
-    ComposedLetters,
     placeholder(ui?.placeholder ?? defaultPlaceholder),
     ExitLastBlock,
     SlashCommand,

@@ -2,10 +2,10 @@ import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { ComposedLetters } from '../editor/composed-letters';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { historyStep } from '../editor/library-internals';
+import { PastedLetters } from '../editor/pasted-letters';
 import { placeholder } from '../editor/placeholder';
 import { usePluginData } from '../editor/plugin-data';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
@@ -119,7 +119,7 @@ function createEditor(latest: { current: Latest }): Editor {
       Spellcheck,
       GrammarCheck,
       SearchHighlight,
-      ComposedLetters,
+      PastedLetters,
       styleAutocorrect({
         getSettings: () => latest.current.settings ?? null,
         enablePasteAutocorrect: true,
