@@ -4,6 +4,9 @@
  */
 export const plainApostrophes = (text: string) => text.replace(/[’ʼ‘]/g, "'");
 
+/** Also replaces no-break spaces, which look like others and are frequent in pasted text. */
+export const plainCharacters = (text: string) => plainApostrophes(text).replace(/[\u00a0\u202f]/g, ' ');
+
 /**
  * The letters before which a Ukrainian apostrophe stands inside a word: "Мар'яна" contains no "Яна", and "Лук'ян" no
  * "Лук".

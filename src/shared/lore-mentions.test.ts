@@ -55,6 +55,12 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
     ['d:Дар’я', 'd:Дарʼя', "d:Дар'я", "o:O'Hara"],
   ],
   [
+    'a name with a no-break space',
+    [entry('p', 'Marco Polo')],
+    'Marco\u00a0Polo sails.',
+    ['p:Marco\u00a0Polo'],
+  ],
+  [
     'no name before or after the apostrophe inside a Ukrainian word',
     [entry('y', 'Яна', ['Яну']), entry('l', 'Лук')],
     "Мар'яна, Мар’яну й Лук'ян бачать: 'Яна' взяла лук.",

@@ -1,4 +1,4 @@
-import { AFTER_APOSTROPHE, plainApostrophes } from './apostrophes';
+import { AFTER_APOSTROPHE, plainCharacters } from './apostrophes';
 import type { LoreEntry } from './records/lore';
 
 export type NamedEntry = Pick<LoreEntry, 'id' | 'name' | 'aliases' | 'aiVisibility'> &
@@ -27,7 +27,7 @@ const MAX_NAME_LENGTH = 200;
 /** The name and aliases of an entry, with plain apostrophes. */
 export const namesOf = ({ name = '', aliases }: NamedEntry): string[] =>
   [name, ...aliases]
-    .map((text) => plainApostrophes(text.trim()))
+    .map((text) => plainCharacters(text.trim()))
     .filter((text) => text && text.length <= MAX_NAME_LENGTH);
 
 /**
@@ -87,7 +87,7 @@ const rest = (names: string[][]) => joinNames(names.map((name) => name.slice(1))
 export function findMentions(text: string, { regex, nameToIdMap }: LoreMentionMatcher): LoreMention[] {
   if (!text || !regex || !nameToIdMap) return [];
   const mentions: LoreMention[] = [];
-  for (const { 0: name, index: startIndex } of plainApostrophes(text).matchAll(regex)) {
+  for (const { 0: name, index: startIndex } of plainCharacters(text).matchAll(regex)) {
     const loreEntryId = nameToIdMap.get(name.toLowerCase());
     // Two names must have at least one character between them.
     if (!loreEntryId || startIndex === mentions.at(-1)?.endIndex) continue;

@@ -1,4 +1,4 @@
-import { AFTER_APOSTROPHE, plainApostrophes } from './apostrophes';
+import { AFTER_APOSTROPHE, plainApostrophes, plainCharacters } from './apostrophes';
 import type { TextRange } from './records/search';
 
 export interface TextOccurrence extends TextRange {
@@ -33,7 +33,7 @@ function foldCase(text: string): string {
 
 /** The form in which texts are compared. */
 export const foldText = (text: string, caseSensitive = false) =>
-  plainApostrophes(caseSensitive ? text : foldCase(text));
+  plainCharacters(caseSensitive ? text : foldCase(text));
 
 /** The nearest place for a cut that does not split a surrogate pair. */
 export function cutAt(text: string, position: number): number {

@@ -19,6 +19,7 @@ describe('occurrences', () => {
     ['𝐀cat cat𝐀 cat', 'cat', wholeWord, ['12:cat']],
     ['red door', 'red  door', {}, []],
     ['text', ' ', {}, []],
+    ['у\u00a0Києві', 'У Києві', {}, ['0:у\u00a0Києві']],
     ['O’Brien', "o'brien", wholeWord, ['0:O’Brien']],
     ["Мар'яна, Мар’яна, 'Яна'", 'яна', wholeWord, ['19:Яна']],
     ["Лук'ян має лук", 'лук', wholeWord, ['11:лук']],
