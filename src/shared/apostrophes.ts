@@ -4,8 +4,11 @@
  */
 export const plainApostrophes = (text: string) => text.replace(/[’ʼ‘]/g, "'");
 
-/** Also replaces no-break spaces, which look like others and are frequent in pasted text. */
-export const plainCharacters = (text: string) => plainApostrophes(text).replace(/[\u00a0\u202f]/g, ' ');
+/** Also replaces no-break spaces and hyphens, which look like others. Pasted text and texts of models have many. */
+export const plainCharacters = (text: string) =>
+  plainApostrophes(text)
+    .replace(/[\u00a0\u202f]/g, ' ')
+    .replaceAll('\u2011', '-');
 
 /**
  * The letters before which a Ukrainian apostrophe stands inside a word: "Мар'яна" contains no "Яна", and "Лук'ян" no

@@ -20,6 +20,7 @@ describe('occurrences', () => {
     ['red door', 'red  door', {}, []],
     ['text', ' ', {}, []],
     ['у\u00a0Києві', 'У Києві', {}, ['0:у\u00a0Києві']],
+    ['a half\u2011light', 'half-light', wholeWord, ['2:half\u2011light']],
     ['O’Brien', "o'brien", wholeWord, ['0:O’Brien']],
     ["Мар'яна, Мар’яна, 'Яна'", 'яна', wholeWord, ['19:Яна']],
     ["Лук'ян має лук", 'лук', wholeWord, ['11:лук']],
