@@ -1,5 +1,5 @@
 import type { Node } from '@tiptap/pm/model';
-import { canJoin, canSplit, Transform } from '@tiptap/pm/transform';
+import { canJoin, canSplit, liftTarget, Transform } from '@tiptap/pm/transform';
 import { describe, expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import type { DocumentNode } from '#shared/documents/index';
@@ -143,6 +143,15 @@ test.each<[key: string, answer: string, press: (tr: Transform) => void]>([
   const text = write(tr, places['words of a paragraph']!, answer);
   press(tr);
   expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
+});
+
+test('a text that Backspace has taken out of its quotation gives back its passage', () => {
+  const doc = read('> Come!\n\nThen it fell.');
+  const tr = new Transform(doc);
+  const text = write(tr, passage(doc, 'Come', 'fell.'), 'New.');
+  const line = tr.doc.resolve(find(tr.doc, 'New').from).blockRange()!;
+  tr.lift(line, liftTarget(line)!);
+  expect(textOf(withoutPending(tr.doc, [text]))).toBe(textOf(doc));
 });
 
 test('a model continues after words that the writer has changed', () => {

@@ -161,8 +161,8 @@ function placeOf(doc: Node, { callId, ways }: PendingText): DocumentRange | unde
   const follow = (position: number, side: -1 | 1, { left, entered }: Way): number => {
     const $at = doc.resolve(position);
     const [start, end] = side < 0 ? [$at.start(), position] : [position, $at.end()];
-    // A block with other words is the writer's.
-    if (!left || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
+    // A block with other words is the writer's, who may also have taken the text out of blocks.
+    if (!left || !$at.depth || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
     return follow(side < 0 ? $at.before() : $at.after(), side, { left: left - 1, entered });
   };
   return words && { from: follow(words.from, -1, ways.toStart), to: follow(words.to, 1, ways.toEnd) };
