@@ -18,6 +18,13 @@ const doc = editorSchemas.scene.nodeFromJSON({
 });
 const start = doc.child(0).nodeSize;
 
+test('a line is placed below a beat, not in its instructions, also when it is written again', () => {
+  const beat = { type: 'beat', content: paragraph('She wakes.').content };
+  const doc = editorSchemas.scene.nodeFromJSON({ type: 'doc', content: [beat, beat] });
+  const below = doc.child(0).nodeSize;
+  for (const caret of [2, 5, 12, below]) expect(placeOfLine(doc, caret)).toEqual({ from: below, to: below });
+});
+
 test('a line is placed between paragraphs, and the text around it excludes hidden sections', () => {
   const place = (caret: number) => Object.values(placeOfLine(doc, caret)).slice(0, 2);
   expect(place(start + 1)).toEqual([start, start]);

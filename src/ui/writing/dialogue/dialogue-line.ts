@@ -1,5 +1,5 @@
+import { findParentNodeClosestToPos } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
-import { Selection } from '@tiptap/pm/state';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { DialogueLineRequest } from '#shared/records/ai-requests';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
@@ -9,18 +9,25 @@ import type { DocumentRange } from '../../editor/transactions';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
 import { announceAcceptedText } from '../beats/beat-writing';
+import { isBeat } from '../rewrite/passages';
 import { TextRun } from '../text-run';
 
 export const dialogueKey = 'dialogue-line';
 
-/** The place of a line, which is a paragraph of its own. A caret in the middle of a paragraph splits it. */
+/**
+ * The place of a line, which is a paragraph of its own. A caret in the middle of a paragraph splits it. The instructions
+ * of a beat are no place for a line, so it is put below them.
+ */
 export function placeOfLine(doc: Node, caret: number): DocumentRange {
-  const $caret = Selection.near(doc.resolve(Math.min(caret, doc.content.size))).$from;
-  const { parent, parentOffset, pos } = $caret;
+  const $caret = doc.resolve(Math.min(caret, doc.content.size));
+  const beat = findParentNodeClosestToPos($caret, isBeat);
+  const $at = beat ? doc.resolve(beat.pos + beat.node.nodeSize) : $caret;
+  const { parent, parentOffset, pos } = $at;
+  if (!parent.isTextblock) return { from: pos, to: pos };
   // An empty paragraph is replaced.
-  if (!parent.content.size) return { from: $caret.before(), to: $caret.after() };
+  if (!parent.content.size) return { from: $at.before(), to: $at.after() };
   const isAtEnd = parentOffset === parent.content.size;
-  const place = isAtEnd ? $caret.after() : parentOffset === 0 ? $caret.before() : pos;
+  const place = isAtEnd ? $at.after() : parentOffset === 0 ? $at.before() : pos;
   return { from: place, to: place };
 }
 
@@ -54,17 +61,18 @@ export function writeDialogueLine({
   onFailed,
 }: DialogueLineOptions) {
   const { editor, sceneId, from } = caret;
+  const place = placeOfLine(editor.state.doc, from);
   const request: DialogueLineRequest = {
     sceneId,
     loreEntryId,
     promptId,
     inputValues: {},
-    ...textAroundCaret(editor.state.doc, from),
+    ...textAroundCaret(editor.state.doc, place.from),
   };
   return new TextRun({
     key: dialogueKey,
     editor,
-    findPlace: (doc) => placeOfLine(doc, from),
+    findPlace: () => place,
     label: texts.translate('ai.generationControls.writingLine'),
     read(written): DocumentNode[] {
       const text = finalizeDialogueLine(written, spellcheckSettings);
