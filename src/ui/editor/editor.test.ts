@@ -1144,6 +1144,9 @@ describe('typography', () => {
     });
     await paste('<p>"Та <em>наша</em> "Тінь" тут"</p>');
     expect(await html()).toBe('<p>«Та <em>наша</em> „Тінь“ тут»</p>');
+    await type(' "Це ');
+    await paste('<p>"Тінь", так"</p><p>"Ні"</p>');
+    expect(await plainText()).toBe('«Та наша „Тінь“ тут» «Це „Тінь“, так»|«Ні»');
 
     await open({ value: doc(block('beat', {}, paragraph())), spellcheckSettings: settings() });
     await type('"It\'s');

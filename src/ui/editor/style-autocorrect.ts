@@ -35,8 +35,10 @@ export function styleAutocorrect({
       },
       transformPasted(slice, view) {
         const settings = enablePasteAutocorrect ? getSettings() : null;
-        if (!settings || isWithin(view.state.selection.$from, ...disabledInNodeTypes)) return slice;
-        return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'));
+        const { $from } = view.state.selection;
+        if (!settings || isWithin($from, ...disabledInNodeTypes)) return slice;
+        const before = slice.openStart ? $from.parent.textBetween(0, $from.parentOffset, '', '\n') : '';
+        return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'), before);
       },
     },
   }));
@@ -72,21 +74,22 @@ function correctionOf(
 }
 
 /**
- * Corrects pasted text. The neighbours in the same block count too, so that a quotation mark after italic text closes.
+ * Corrects pasted text. The neighbours in the same block count too, so that a quotation mark after italic text closes,
+ * and so does the text before the caret, where a quotation may be open.
  */
-function smartenPastedContent(slice: Slice, config: TypographyConfig): Slice {
-  const content = smartenFragment(slice.content, config);
+function smartenPastedContent(slice: Slice, config: TypographyConfig, before: string): Slice {
+  const content = smartenFragment(slice.content, config, before);
   return content === slice.content ? slice : new Slice(content, slice.openStart, slice.openEnd);
 }
 
-function smartenFragment(fragment: Fragment, config: TypographyConfig): Fragment {
+function smartenFragment(fragment: Fragment, config: TypographyConfig, textBefore = ''): Fragment {
   const nodes: Node[] = [];
-  let before = '';
+  let before = textBefore;
   let changed = false;
   fragment.forEach((node, _offset, index) => {
     const smart = node.isText
       ? smartenTextNode(node, config, before, fragment.maybeChild(index + 1)?.text?.[0])
-      : node.copy(smartenFragment(node.content, config));
+      : node.copy(smartenFragment(node.content, config, index === 0 ? before : ''));
     before += node.text ?? '\n';
     changed ||= smart !== node;
     nodes.push(smart);
