@@ -1136,6 +1136,9 @@ describe('typography', () => {
     await type('" -- ');
     await paste('<p>"No, <em>mine</em>"--he said</p>');
     expect(await html()).toBe('<p>“It’s <em>ours</em>” -- “No, <em>mine</em>”—he said</p>');
+    await press('Control+a');
+    await type('"Hers."');
+    expect(await html()).toBe('<p>“Hers.”</p>');
 
     await open({
       value: doc(paragraph()),

@@ -1,5 +1,5 @@
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
-import type { EditorState, Transaction } from '@tiptap/pm/state';
+import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { pluginExtension } from './plugin-extension';
 import {
@@ -70,7 +70,9 @@ function correctionOf(
   });
   if (corrected === null || corrected === typedText) return;
   const replacesApostrophe = corrected.length > typedText.length;
-  return state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
+  const tr = state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
+  // A selection of the whole text would include the new character, and the next one would replace it.
+  return tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
 }
 
 /**
