@@ -1155,6 +1155,20 @@ describe('typography', () => {
     await type('"It\'s');
     expect(await html()).toContain('<p>"It\'s</p>');
   });
+
+  test('holds for marks from dead keys, which are written once', async () => {
+    await open({ value: doc(paragraph()), spellcheckSettings: settings() });
+    const keyboard = await page.createCDPSession();
+    for (const [mark, result] of [
+      ['"', '"I'],
+      ["'", "'m"],
+      ['"', '"'],
+    ] as const) {
+      await keyboard.send('Input.imeSetComposition', { text: mark, selectionStart: 1, selectionEnd: 1 });
+      await keyboard.send('Input.insertText', { text: result });
+    }
+    expect(await plainText()).toBe('“I’m”');
+  });
 });
 
 describe('several editors', () => {

@@ -1,6 +1,8 @@
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { readPendingInput } from './library-internals';
 import { pluginExtension } from './plugin-extension';
 import {
   applySmartPunctuation,
@@ -23,15 +25,29 @@ export function styleAutocorrect({
   disabledInNodeTypes = [],
   enablePasteAutocorrect,
 }: StyleAutocorrectOptions) {
+  const correct = (view: EditorView, from: number, to: number, text: string): boolean => {
+    const settings = getSettings();
+    const correction =
+      settings && correctionOf(view.state, from, to, text, buildTypographyConfig(settings, 'typedInput'));
+    if (!correction || isWithin(view.state.doc.resolve(from), ...disabledInNodeTypes)) return false;
+    view.dispatch(correction.scrollIntoView());
+    return true;
+  };
   return pluginExtension('styleAutocorrect', () => ({
     props: {
-      handleTextInput(view, from, to, text) {
-        const settings = getSettings();
-        const correct =
-          settings && correctionOf(view.state, from, to, text, buildTypographyConfig(settings, 'typedInput'));
-        if (!correct || isWithin(view.state.doc.resolve(from), ...disabledInNodeTypes)) return false;
-        view.dispatch(correct.scrollIntoView());
-        return true;
+      handleTextInput: (view, from, to, text) => !view.composing && correct(view, from, to, text),
+      handleDOMEvents: {
+        // A quotation mark can be a dead key. It is corrected when its composition has ended, because the browser would
+        // insert it once more if it had changed before.
+        compositionend(view, { data }) {
+          queueMicrotask(() => {
+            readPendingInput(view);
+            const { doc, selection } = view.state;
+            const start = selection.from - data.length;
+            if (data && doc.textBetween(start, selection.from) === data)
+              correct(view, start, start + 1, data[0]!);
+          });
+        },
       },
       transformPasted(slice, view) {
         const settings = enablePasteAutocorrect ? getSettings() : null;
@@ -71,8 +87,8 @@ function correctionOf(
   if (corrected === null || corrected === typedText) return;
   const replacesApostrophe = corrected.length > typedText.length;
   const tr = state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
-  // A selection of the whole text would include the new character, and the next one would replace it.
-  return tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
+  // If the whole text was selected, it still is, and the next character would replace this one.
+  return tr.selection.empty ? tr : tr.setSelection(Selection.atEnd(tr.doc));
 }
 
 /**
