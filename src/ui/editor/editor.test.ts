@@ -1016,6 +1016,19 @@ describe('pasted text', () => {
   });
 
   test.each([
+    ['a web page', '<meta charset="utf-8"><span style="color: red">never<span>&nbsp;</span></span>'],
+    [
+      'a word processor',
+      '<html><body>\r\n<!--StartFragment--><span lang=EN>never </span><!--EndFragment-->\r\n</body></html>',
+    ],
+  ])('from within a line of %s does not stick to the next word', async (_, source) => {
+    await open({ value: doc(paragraph('He came.')) });
+    await withEditor((editor) => editor.commands.setTextSelection(4));
+    await paste(source);
+    expect(await plainText()).toBe('He never came.');
+  });
+
+  test.each([
     ['blockquote', '<blockquote>', '</blockquote>'],
     ['bullet', '<ul><li>', '</li></ul>'],
     ['number', '<ol><li>', '</li></ol>'],

@@ -31,7 +31,18 @@ function cleanPastedHtml(html: string): string {
   for (const paragraph of body.querySelectorAll('p')) {
     if (!paragraph.textContent?.trim()) paragraph.replaceChildren();
   }
-  return body.innerHTML;
+  return body.querySelector(notInLine) ? body.innerHTML : asCopiedWords(body.innerHTML);
+}
+
+const notInLine = ':not(a, b, em, font, i, mark, s, span, strong, u)';
+
+/**
+ * Marks words from within a line like a copy from this editor, which keeps the spaces at their ends. Otherwise they would
+ * stick to their neighbours.
+ */
+function asCopiedWords(html: string): string {
+  const [, words = html] = /<!--StartFragment-->(.*)<!--EndFragment-->/s.exec(html) ?? [];
+  return `<p data-pm-slice="1 1 []">${words.replace(/[ \t\r\n]+/g, ' ')}</p>`;
 }
 
 function paragraphsFromTableRows(body: HTMLElement) {
