@@ -13,7 +13,7 @@ import { HeadingPicker } from './HeadingPicker';
 import { HighlightColorPicker } from './HighlightColorPicker';
 import { SectionIcon } from './icons';
 import { ListPicker } from './ListPicker';
-import { toggleSection } from './section-wrapping';
+import { toggleQuote, toggleSection } from './section-wrapping';
 import { rangeTouchesNode, useEditorRerender } from './transactions';
 
 export interface SelectionToolProps {
@@ -86,7 +86,7 @@ export function SelectionBubbleMenu({
             editor={editor}
             name="blockquote"
             label={translate('editor.bubbleMenu.blockquote')}
-            onPress={(editor) => editor.chain().focus().toggleBlockquote().run()}
+            onPress={(editor) => editor.chain().focus().command(toggleQuote).run()}
           >
             <FormatQuote fontSize="small" />
           </EditorToggle>

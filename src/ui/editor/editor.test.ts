@@ -1341,6 +1341,27 @@ test.each([
   expect((await keys.jsonValue()).filter((key) => key === 'Escape')).toHaveLength(1);
 });
 
+test('the button for quotations quotes a list or the whole text, and a second click takes that back', async () => {
+  const list = block('bulletList', {}, block('listItem', {}, paragraph('one')));
+  await open({ value: doc(paragraph('above'), list) });
+  const types = () => withEditor((editor) => editor.state.doc.toString());
+  const before = await types();
+  const click = async () => {
+    await page.waitForSelector('[aria-label="Blockquote"]');
+    await page.click('[aria-label="Blockquote"]');
+  };
+  await press('Shift+ArrowLeft');
+  await click();
+  expect(await types()).toBe('doc(paragraph("above"), blockquote(bulletList(listItem(paragraph("one")))))');
+  await click();
+  expect(await types()).toBe(before);
+  await press('Control+a');
+  await click();
+  expect(await types()).toMatch(/^doc\(blockquote\(/);
+  await click();
+  expect(await types()).toBe(before);
+});
+
 test('transactions are traced while the switch is on', async () => {
   await open({ value: doc(paragraph()) });
   const traced: string[] = [];

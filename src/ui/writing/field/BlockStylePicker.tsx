@@ -1,6 +1,7 @@
 import type { ChainedCommands, Editor } from '@tiptap/core';
 import { headingLevels } from '../../editor/HeadingPicker';
 import { Picker, type PickerRow } from '../../editor/Picker';
+import { toggleQuote } from '../../editor/section-wrapping';
 import { useTexts } from '../../i18n/use-texts';
 
 /** Turns blocks into plain paragraphs outside of quotes. */
@@ -30,9 +31,7 @@ export function BlockStylePicker({ editor }: { editor: Editor | null }) {
           row(label, (chain) => asParagraphs(chain).setHeading({ level })),
         ),
         { id: 'divider', type: 'divider' },
-        row('quote', (chain) =>
-          current === 'quote' ? chain.lift('blockquote') : chain.setParagraph().wrapIn('blockquote'),
-        ),
+        row('quote', (chain) => (current === 'quote' ? chain : chain.setParagraph()).command(toggleQuote)),
       ]}
     />
   );
