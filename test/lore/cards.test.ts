@@ -187,11 +187,22 @@ test('Escape returns the focus from a card to the manuscript, or to the list if 
   const text = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
   await page.locator(text).click();
   await page.keyboard.press('End');
-  await page.locator(`[data-stop="${id}"]`).click();
-  await page.locator('[role=dialog] .ProseMirror').click();
-  await page.keyboard.press('Escape');
+  const writeInCard = async () => {
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    await page.keyboard.press('Escape');
+  };
+  await writeInCard();
   await page.keyboard.type(' She rows.');
   expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/Old Tom rows\. She rows\.$/);
+  // Selected words are no longer selected then, but the writer goes on behind them.
+  await page.keyboard.press('Home');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('End');
+  await page.keyboard.up('Shift');
+  await writeInCard();
+  await page.keyboard.type(' Alone.');
+  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/She rows\. Alone\.$/);
 
   await page.focus(`[data-stop="${id}"]`);
   await page.keyboard.press('Enter');

@@ -51,9 +51,9 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
           destroy: listen('tamberlyn:clearSceneSelections', ({ sourceSceneId }) => {
             // The event comes from this editor itself, or from another one with the same text.
             if (isClaiming || (sceneId && sourceSceneId === sceneId)) return;
-            const { selection, doc, tr } = view.state;
-            // A caret stays, because it shows nothing and the writer may come back to it.
-            if (!selection.empty) view.dispatch(tr.setSelection(Selection.atStart(doc)));
+            const { selection, tr } = view.state;
+            // The caret stays, because it shows nothing and the writer may come back to it.
+            if (!selection.empty) view.dispatch(tr.setSelection(Selection.near(selection.$head)));
           }),
         }),
       }),
