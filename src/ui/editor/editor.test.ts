@@ -603,6 +603,19 @@ describe('beats', () => {
     expectUnique(await ids());
   });
 
+  test('stay when all text of the scene is selected and deleted or undone in them', async () => {
+    await open({ value: doc(paragraph()) });
+    const types = () => withEditor((editor) => editor.state.doc.toString());
+    await type('| Run.');
+    await press('Control+a', 'Control+z');
+    expect(await types()).toBe('doc(beat(paragraph))');
+    await press('Control+z', 'Control+z');
+    expect(await types()).toBe('doc(paragraph)');
+    await type('| Rest.');
+    await press('Control+a', 'Backspace');
+    expect(await types()).toBe('doc(beat(paragraph))');
+  });
+
   test('are not deleted by Backspace, and their prose can be cleared up to the next beat', async () => {
     await open({
       value: doc(

@@ -28,6 +28,13 @@ export const historyStep = (transaction: Transaction): 'undo' | 'redo' | undefin
 export const joinLastStep = (transaction: Transaction) =>
   transaction.setMeta('appendedTransaction', transaction);
 
+/**
+ * Keeps the blocks around the text when the writer selects and deletes all of it. The editor would remove them, for example
+ * a beat with its settings, and do so after an undo too, where its history cannot follow.
+ */
+export const keepEmptiedBlocks = (transaction: Transaction) =>
+  transaction.setMeta('preventClearDocument', true);
+
 export function metaKeys(transaction: Transaction): string[] {
   const { meta } = transaction as unknown as { meta?: unknown };
   if (meta instanceof Map) return [...meta.keys()].map(String);

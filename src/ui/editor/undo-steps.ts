@@ -2,7 +2,7 @@ import { type Editor, Extension } from '@tiptap/core';
 import { closeHistory, undo } from '@tiptap/pm/history';
 import type { EditorState, Transaction } from '@tiptap/pm/state';
 import { ReplaceStep } from '@tiptap/pm/transform';
-import { joinLastStep } from './library-internals';
+import { joinLastStep, keepEmptiedBlocks } from './library-internals';
 import { slashCommandKey } from './slash-command';
 
 /** The end of a sentence with the space after it. */
@@ -21,6 +21,7 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
 
   dispatchTransaction({ transaction, next }) {
     const { editor, storage } = this;
+    if (transaction.docChanged) keepEmptiedBlocks(transaction);
     if (transaction.docChanged && transaction.getMeta('addToHistory') !== false) {
       const kind = kindOf(transaction);
       // One undo takes back the "/", what was typed after it, and the chosen command.
