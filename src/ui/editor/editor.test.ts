@@ -741,7 +741,10 @@ describe('sections', () => {
 
   test.each([
     ['Backspace', 'below'],
+    ['Shift+Backspace', 'below'],
+    ['Control+Backspace', 'below'],
     ['Delete', 'above'],
+    ['Control+Delete', 'above'],
   ])('that are folded are opened before %s joins them with the text %s', async (key, side) => {
     const folded = block('collapsible', { collapsed: true }, paragraph('hidden'));
     await open({ value: doc(paragraph('above'), folded, paragraph('below')) });

@@ -13,16 +13,6 @@ export const FoldedBlocks = Extension.create({
   name: 'foldedBlocks',
   priority: 150,
 
-  addKeyboardShortcuts() {
-    const unfold = (direction: Direction) => () => {
-      const { state, view } = this.editor;
-      const position = foldedBeside(state, direction);
-      if (position !== undefined) view.dispatch(state.tr.setNodeAttribute(position, 'collapsed', false));
-      return position !== undefined;
-    };
-    return { Backspace: unfold(-1), Delete: unfold(1) };
-  },
-
   addProseMirrorPlugins() {
     return [
       new Plugin({
@@ -32,6 +22,16 @@ export const FoldedBlocks = Extension.create({
           const { $head } = state.selection;
           const visible = visibleCaret($head, 1) ?? visibleCaret($head, -1);
           return visible && state.tr.setSelection(visible);
+        },
+        props: {
+          // The modifier keys do not matter: with any of them, these keys join blocks.
+          handleKeyDown(view, { key }) {
+            if (key !== 'Backspace' && key !== 'Delete') return false;
+            const position = foldedBeside(view.state, key === 'Delete' ? 1 : -1);
+            if (position === undefined) return false;
+            view.dispatch(view.state.tr.setNodeAttribute(position, 'collapsed', false));
+            return true;
+          },
         },
       }),
     ];
