@@ -97,8 +97,12 @@ export class BranchTree {
     const repeated = forkedFromMessageId
       ? before.find((message) => message.id === forkedFromMessageId && isRepeated(message))
       : before.findLast(isRepeated);
+    // Branches with other answers to this question begin after it, so it stays in this branch. An edit may have given it
+    // and an earlier wording the same text since.
+    const isForked = this.branches.some((other) => other.forkedFromMessageId === first.id);
     // Another wording of the first question takes over nothing. It depends on no branch that can be deleted.
-    if (!repeated) return forkedFromMessageId ? stored : { ...stored, parentBranchId: this.rootId };
+    if (!repeated || isForked)
+      return forkedFromMessageId ? stored : { ...stored, parentBranchId: this.rootId };
     return {
       parentBranchId: forkedFromMessageId ? parentBranchId : repeated.branchId,
       forkedFromMessageId: repeated.id,

@@ -115,6 +115,28 @@ test('a question that is edited in place changes in every branch that repeats it
   );
 });
 
+test('two wordings of a question that get the same text each keep their own answers', () => {
+  const [question] = say(main, 'Who did?', 'The cook.');
+  const second = askAnew(question!, 'Who did it?', 'The ferryman.');
+  const [, answer] = chat.listMessages({ conversationId, branchId: second.branchId }).data;
+  const third = answerAnew(answer!.id, 'The keeper.');
+  chat.updateMessage({ messageId: question!, content: 'Who did it?' });
+  expect([main, second.branchId, third.branchId].map(shownTexts)).toEqual([
+    ['Who did it?', 'The cook.'],
+    ['Who did it?', 'The ferryman.'],
+    ['Who did it?', 'The keeper.'],
+  ]);
+  expect(slots(third.branchId).map(({ variantBranchIds }) => variantBranchIds)).toEqual([
+    [main, second.branchId],
+    [second.branchId, third.branchId],
+  ]);
+  // The first answer to the second wording goes. The other one stays, and can still be reached.
+  chat.setActiveBranch(conversationId, second.branchId);
+  chat.deleteFromMessage({ messageId: answer!.id });
+  expect(slots(main).map(({ variantBranchIds }) => variantBranchIds)).toEqual([[main, second.branchId]]);
+  expect(shownTexts(third.branchId)).toEqual(['Who did it?', 'The keeper.']);
+});
+
 test('an empty branch offers the way back to the other continuation', () => {
   const [, answer, next] = say(main, 'Who did it?', 'The cook.', 'Why?', 'For the ring.');
   const { branch } = chat.editMessage({ messageId: next! });
