@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
-import { eventually, holdsText, patience } from '../support/waiting';
+import { deferred, eventually, holdsText, patience } from '../support/waiting';
 import {
   ANSWER,
   ask,
@@ -131,6 +131,20 @@ test('the button for the previous answer keeps the focus even if the list of ans
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.body.textContent.includes('The first answer.'));
   expect(await page.evaluate(() => document.activeElement?.getAttribute('data-step'))).toBe('-1');
+});
+
+test('two quick steps lead from the third answer to the first, even if the second one loads late', async () => {
+  await beginChat('The first answer.');
+  await regenerate('The second answer.');
+  await regenerate('The third answer.');
+  await page.waitForFunction(() => document.body.textContent.includes('Branch 3 of 3'));
+  const [isReached, letGo] = deferred();
+  delayRequest(program, chat.listMessages.channel, () => isReached);
+  await page.focus('[data-step="-1"]');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  letGo();
+  await page.waitForSelector('article::-p-text(The first answer.)');
 });
 
 test('a new reply stays in the chat until the branch that the writer has chosen meanwhile is loaded', async () => {

@@ -72,16 +72,24 @@ async function loadBranchContent(ids: { conversationId: string; branchId: string
   };
 }
 
-/** While another branch of the same chat loads, the previous one stays visible. */
+/**
+ * While another branch of the same chat loads, the previous one stays visible. Only its switches have moved, because the
+ * writer may already take the next step.
+ */
 export function useBranchContent(conversationId: string | null, branchId: string | null) {
   return useQuery({
     queryKey: chatQueries.branchContent(conversationId, branchId),
     queryFn: () => loadBranchContent({ conversationId: conversationId!, branchId: branchId! }),
     enabled: Boolean(conversationId && branchId),
     placeholderData: (shown, query) =>
-      query && partialMatchKey(query.queryKey, chatQueries.branchContent(conversationId)) ? shown : undefined,
+      shown && query && partialMatchKey(query.queryKey, chatQueries.branchContent(conversationId))
+        ? { ...shown, slots: shown.slots.map((slot) => selectIn(slot, branchId!)) }
+        : undefined,
   });
 }
+
+const selectIn = (slot: ChatBranchSlot, branchId: string): ChatBranchSlot =>
+  slot.variantBranchIds.includes(branchId) ? { ...slot, selectedVariantBranchId: branchId } : slot;
 
 export function useConversation(conversationId: string | null) {
   const select = useChangesOfOne<ChatConversation>(CHATS_QUERY_KEY, conversationId);
