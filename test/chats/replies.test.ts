@@ -457,3 +457,30 @@ test('a waiting question that was answered in another window meanwhile is not as
   await click('Merge chat back to the main window', window);
   await eventually(async () => expect(await program.windows()).toHaveLength(1));
 });
+
+test('a second press of Space on Send, Stop or Retry belongs to the next question', async () => {
+  await beginChat('Nothing.');
+  Object.assign(models.setting, { pace: 30, play: () => ({ text: 'Then the bell was heard. '.repeat(20) }) });
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And then?');
+  const pressTwice = async (button: string) => {
+    await page.waitForSelector(button);
+    await page.focus(button);
+    await page.keyboard.press('Space');
+    await page.keyboard.press('Space');
+  };
+  await pressTwice('[aria-label="Send chat message"]');
+  await page.keyboard.type('Who');
+  await page.waitForSelector('article:last-child ::-p-text(Then the bell)');
+  await pressTwice('aside button::-p-text(Stop)');
+  await page.keyboard.type('rang?');
+  await untilReplied();
+  await holdsText(page, 'aside [role=textbox]', ' Who rang?');
+  await untilMessages(4);
+  models.setting.play = () => ({ refusal: { status: 500, message: 'Out of breath.' } });
+  await page.keyboard.press('Enter');
+  await pressTwice('aside [role=alert] button::-p-text(Retry)');
+  await page.keyboard.type('Why?');
+  await holdsText(page, 'aside [role=textbox]', ' Why?');
+  await untilReplied();
+});

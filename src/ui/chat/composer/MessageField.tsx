@@ -1,8 +1,9 @@
 import { Box, type Theme } from '@mui/material';
 import type { Editor } from '@tiptap/core';
-import type { KeyboardEvent } from 'react';
+import type { KeyboardEvent, MouseEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
-import { edgeOfText, focusText } from '../../kit/keys/focus-new-field';
+import { keepFocus } from '../../kit/bars/keep-focus';
+import { edgeOfText, focusFieldWhenReady, focusText } from '../../kit/keys/focus-new-field';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 
 interface MessageFieldProps {
@@ -24,6 +25,18 @@ interface MessageFieldProps {
 /** Puts the caret at the end of the text. */
 const focusEnd = (editor: Editor | null) => {
   if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
+};
+
+/**
+ * For buttons that give way to others when they are pressed, such as Send to Stop. The writer's next key is for the
+ * question field: a space would press the other button.
+ */
+export const returnToQuestion = {
+  onMouseDown: keepFocus,
+  onClickCapture: ({ currentTarget }: MouseEvent) => {
+    if (currentTarget === document.activeElement)
+      focusFieldWhenReady('[data-chat] [data-disabled=false] .ProseMirror');
+  },
 };
 
 export function MessageField(props: MessageFieldProps) {

@@ -4,7 +4,6 @@ import Stop from '@mui/icons-material/Stop';
 import { Box, Button, IconButton } from '@mui/material';
 import { useState } from 'react';
 import type { ChatAttachmentRef } from '#shared/records/chat';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { Tooltip } from '../../kit/look/Tooltip';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
 import { stopReply } from '../request-reply';
@@ -15,7 +14,7 @@ import { includesAttachment, isSameAttachment, useAttachmentOptions } from './at
 import { ChatAttachmentPicker } from './ChatAttachmentPicker';
 import { DraftEstimate } from './DraftEstimate';
 import type { ChatDraft } from './drafts';
-import { MessageField } from './MessageField';
+import { MessageField, returnToQuestion } from './MessageField';
 import { useTokenEstimate } from './token-estimate';
 import { restoreDraft, useChatDraft } from './use-chat-draft';
 
@@ -101,12 +100,11 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
         <Box sx={{ flexGrow: 1, minWidth: 0 }}>
           <PromptSelector {...choices.selector} />
         </Box>
-        {/* The writer goes on typing after a click on these buttons. A space there would press the other one. */}
         {thread.isStreaming ? (
           <Button
             variant="outlined"
             startIcon={<Stop />}
-            onMouseDown={keepFocus}
+            {...returnToQuestion}
             onClick={() => stopReply(conversationId!)}
           >
             {translate('chat.composer.abort')}
@@ -117,7 +115,7 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
             startIcon={<Send />}
             aria-label={translate('chat.composer.sendAria')}
             disabled={isSendDisabled}
-            onMouseDown={keepFocus}
+            {...returnToQuestion}
             onClick={onSend}
           >
             {translate('chat.composer.send')}

@@ -5,8 +5,8 @@ import type { ChatMessage } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
 import type { AiJobView } from '../../jobs/job';
 import { useAiJobs } from '../../jobs/queue';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { ProvidersDialog } from '../../models/providers-dialog';
+import { returnToQuestion } from '../composer/MessageField';
 import { chatRoleLabel } from '../role-label';
 import { getChatStreamState } from '../streaming-store';
 import type { Thread } from './use-thread';
@@ -83,7 +83,7 @@ function AskAgain({ reason, onAsk }: { reason: 'unanswered' | 'brokenOff'; onAsk
     <Alert
       severity="info"
       action={
-        <Button color="inherit" size="small" onMouseDown={keepFocus} onClick={onAsk}>
+        <Button color="inherit" size="small" {...returnToQuestion} onClick={onAsk}>
           {translate('chat.thread.retryFailedSend')}
         </Button>
       }
@@ -113,7 +113,7 @@ function ReplyFailed({ job, isDisabled, onAsk }: ReplyFailedProps) {
               {translate('prompts.selector.manageProviders')}
             </Button>
           )}
-          <Button color="inherit" size="small" disabled={isDisabled} onMouseDown={keepFocus} onClick={onAsk}>
+          <Button color="inherit" size="small" disabled={isDisabled} {...returnToQuestion} onClick={onAsk}>
             {translate('chat.thread.retryFailedSend')}
           </Button>
         </>
