@@ -142,6 +142,24 @@ test.each([
   await eventually(async () => expect(await fieldValue(name)).toBe('Mara of the weir'));
 });
 
+test('letters typed into a reopened entry follow the name that a chat has given it since', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  const row = `[data-stop="${id}"]`;
+  await page.locator(row).click();
+  await page.waitForSelector(`${field('Lore entry name')}:focus`);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await call('loreEntries.update', id, { name: 'Olena' });
+  await page.waitForSelector(`${row}::-p-text(Olena)`);
+  const [delayed, release] = deferred();
+  delayRequest(program, loreEntries.getOne.channel, () => delayed);
+  await page.locator(row).click();
+  await page.keyboard.type(' Reed');
+  release();
+  await eventually(async () => expect((await entries()).map(({ name }) => name)).toEqual(['Olena Reed']));
+});
+
 test('a card that is left before it has loaded still gets the letters typed for it, and closes then', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();

@@ -28,6 +28,8 @@ export function useOpenRecord<Name extends keyof Records>(
     select,
     // A new record is shown before the program has stored it.
     placeholderData: () => (isDraft || select(null) ? null : undefined),
+    // A record that others have changed since would be shown as it was, and the writer would continue the old name.
+    gcTime: 0,
   });
   useEffect(() => {
     const keys = holdKeys('field');
