@@ -1,5 +1,9 @@
-const PLAIN: Record<string, string> = { '“': '"', '”': '"', '„': '"', '‘': "'", '’': "'", '‚': "'" };
-const TYPOGRAPHIC = /[“”„‘’‚]/g;
+/** The typographic quotes, and the Ukrainian apostrophe, with what models write in their place. */
+const PLAIN: Record<string, string> = {
+  ...{ '“': '"', '”': '"', '„': '"', '«': '"', '»': '"' },
+  ...{ '‘': "'", '’': "'", '‚': "'", ʼ: "'" },
+};
+const TYPOGRAPHIC = /[“”„«»‘’‚ʼ]/g;
 
 /** Replaces typographic quotes by those of the keyboard. */
 const plainQuotes = (text: string) => text.replace(TYPOGRAPHIC, (quote) => PLAIN[quote]!);

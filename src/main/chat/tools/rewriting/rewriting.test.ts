@@ -146,6 +146,12 @@ test.each<Case>([
     '<p>“I’m <i>back</i>,” she said.</p><p>“Are you?”</p>',
   ],
   [
+    'nor Ukrainian quotes and apostrophes',
+    '<p>«Мар’яно, це <i>ти</i>?» — спитала Лукʼяна.</p><p>«Так».</p>',
+    () => '"Мар\'яно, це він?" — спитала Лук\'яна.\n\n"Так".',
+    '<p>«Мар’яно, це <i>він</i>?» — спитала Лукʼяна.</p><p>«Так».</p>',
+  ],
+  [
     'plain quotes replace typographic ones when nothing else changes',
     '<p>“I’m <i>here</i>,” she said.</p>',
     () => '"I\'m here," she said.',

@@ -7,7 +7,8 @@ export interface Word {
   marks: DocumentMark[];
 }
 
-export const WORD = /\n|[^\S\n]+|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]/gu;
+/** The Ukrainian apostrophe counts as a letter in Unicode. It is a part of its own here, like all others. */
+export const WORD = /\n|[^\S\n]+|ʼ|(?:(?!ʼ)[\p{L}\p{M}\p{N}_])+|[^\s\p{L}\p{M}\p{N}_]/gu;
 
 export function wordsOf(inline: DocumentNode[]): Word[] {
   return inline.flatMap(({ type, text = '', marks = [] }) =>
