@@ -60,7 +60,11 @@ export function buildStory({ db, unsentRequests }: { db: Database; unsentRequest
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
-  const saveUnsent = unsentRequests?.saveRecord;
+  const saveUnsent = (id: string) => {
+    unsentRequests?.saveRecord(id);
+    // The record is deleted in the same transaction.
+    undoLog.rows.endSteps();
+  };
   const entityServices = { undoLog, mentions, searchIndex: entitySearchIndex, saveUnsent };
   const loreEntries = new LoreEntriesModel(db, entityServices);
   const loreMatches = new LoreMatchesModel(db);

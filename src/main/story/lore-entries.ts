@@ -156,8 +156,8 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
 
   /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {
-    this.services.saveUnsent?.(id);
     return this.db.transaction(() => {
+      this.services.saveUnsent?.(id);
       const snapshot = this.buildSnapshot(id);
       if (!snapshot) throw this.goneError('delete');
       recordChange(this.services.undoLog, options, {

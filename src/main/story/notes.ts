@@ -98,8 +98,8 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
   }
 
   remove(id: string, options: MutationOptions = {}): Note {
-    this.services.saveUnsent?.(id);
     return this.db.transaction(() => {
+      this.services.saveUnsent?.(id);
       const note = this.require(id, 'delete');
       if (note.state !== 'active') return Note.parse(note);
       const deleted = { state: 'deleted', updatedAt: new Date().toISOString() } as const;

@@ -4,6 +4,7 @@ import { createRandom } from '../../../../test/support/seeded-random';
 import { insertSmallNovel } from '../../../../test/support/small-novel';
 import { docToPlainText, type EditorDocument, toEditorDocument } from '../../../shared/documents/index';
 import { buildStory } from '../../app/story';
+import type { UnsentRequests } from '../../app/unsent-requests';
 import { mergeIntoText } from '../../records/merge-documents';
 
 beforeEach(() => {
@@ -207,5 +208,24 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
       throw error;
     }
     handles.sqlite.close();
+  },
+);
+
+test.each([
+  ['a note', 'notes'],
+  ['an entry', 'loreEntries'],
+] as const)(
+  'the undo of a reply that deleted %s also restores what the writer was typing there',
+  (_, name) => {
+    const handles = createTestDatabase();
+    insertSmallNovel(handles.db);
+    const saveRecord = (id: string) => void story[name].update(id, { name: 'Old Tom' });
+    const story = buildStory({ ...handles, unsentRequests: { saveRecord } as UnsentRequests });
+    const { id } = story[name].create({ novelId: 'novel', name: 'Old' });
+    // Each call of a tool is one transaction.
+    const reply = { source: 'chat_tool', undoGroupId: 'reply' } as const;
+    handles.db.transaction(() => story[name].remove(id, reply));
+    story.undoHistory.undo({ novelId: 'novel' });
+    expect(story[name].getOne(id)).toMatchObject({ name: 'Old Tom', state: 'active' });
   },
 );
