@@ -287,6 +287,33 @@ test('a custom detail can be created, added to an entry and filled in by keyboar
   expect(await focusedLabel()).toBe('View details for Mara');
 });
 
+test('the settings of a detail return the focus to its field, also after its type was changed', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  const trade = await call<LoreField>('loreFields.create', { novelId, name: 'Trade', type: 'line' });
+  await call('loreEntries.update', id, {
+    changedFields: { [trade.id]: { textarea: { contents: 'Rower' } } },
+  });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  const openSettings = async () => {
+    await page.locator('[aria-label="Options for Trade"]').click();
+    await choose('Edit Detail');
+  };
+  await openSettings();
+  await page.locator('[role=dialog] button::-p-text(Dropdown)').click();
+  await page.waitForSelector('[role=combobox][aria-label*="Trade"]');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=combobox][aria-label*="Trade"]:focus');
+
+  await openSettings();
+  await page.locator('[aria-label="Custom detail options"]').click();
+  await choose('Delete Detail');
+  await page.locator('[role=dialog] button::-p-text(Delete Detail)').click();
+  await page.waitForSelector('[aria-label="Options for Trade"]', { hidden: true });
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[name=add-details]:focus');
+});
+
 test('several references can be added to a detail without leaving its field', async () => {
   const [mara, tom, ben] = await Promise.all(
     ['Mara', 'Tom', 'Ben'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),

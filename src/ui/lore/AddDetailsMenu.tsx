@@ -34,6 +34,7 @@ export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: Ad
   return (
     <div>
       <Button
+        name="add-details"
         size="small"
         variant="outlined"
         startIcon={<Add />}

@@ -42,6 +42,11 @@ export function LoreCustomDetails() {
     // A single empty detail gets the focus, because the writer will fill it in next.
     if (added.length === 1 && !added[0]!.content) focusField(fieldOf(added[0]!.loreFieldId));
   };
+  const closeSettings = () => {
+    flushSync(() => setManaged(null));
+    // The button that opened the settings is gone if the detail was deleted there or has a new type.
+    if (document.activeElement === document.body) focusField(`${fieldOf(managed!)}, [name=add-details]`);
+  };
   return (
     <>
       {shownDetails.map((detail) => (
@@ -64,7 +69,7 @@ export function LoreCustomDetails() {
         <LoreSettingsModal
           initialTab="customDetails"
           initialDetailId={managed || undefined}
-          onClose={() => setManaged(null)}
+          onClose={closeSettings}
         />
       )}
     </>
