@@ -47,6 +47,21 @@ test('a notice tells that the clipboard has refused a copied paragraph', async (
   await page.waitForSelector('[role=alert]::-p-text(Could not copy the text)');
 });
 
+test('the sidebar of a small window does not cover the button that adds a paragraph', async () => {
+  const { sceneIds } = await openNovel(paragraphs('The river rose.', 'Nobody slept.'));
+  const size = page.viewport();
+  onTestFinished(() => page.setViewport(size));
+  await page.setViewport({ width: 1000, height: 650 });
+  await page.hover(`${textIn(sceneIds[0]!)} p`);
+  await page.click('[aria-label="Add new block below"]');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('Fog.');
+  await eventually(async () =>
+    expect(await shown(page, sceneIds[0]!)).toBe('The river rose.Fog.Nobody slept.'),
+  );
+});
+
 test('a click on a button of the toolbar keeps the caret in the text', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];
