@@ -6,6 +6,7 @@ import { defaultNovelSpellcheckSettings } from '../src/ui/textcheck/spellcheck-s
 import { delayRequest } from './support/delayed-requests';
 import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
+import { paragraph } from './support/small-novel';
 
 /** The paths of all pages. */
 const places = [
@@ -74,6 +75,20 @@ test.each(places.flatMap((place) => looks.map((look) => ({ place, ...look }))))(
     expect(sum).toBeLessThan(0.05);
   },
 );
+
+test('the details of the active note and of the focused entry in the history are readable (dark)', async () => {
+  const { page, call } = program;
+  await call('notes.create', { novelId: ids.novelId, name: 'Oars', content: paragraph('Two of them.') });
+  await startAt('/novels/:novelId/manuscript/:view', looks[1]!);
+  await page.locator('aside [role=tab][aria-label="Нотатник"]').click();
+  await page.locator('aside [data-stop]::-p-text(Oars)').click();
+  await page.waitForSelector('aside [data-stop][aria-current]');
+  await page.focus('[aria-label="Відкрити історію скасування"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await untilCalm(page);
+  expect(await inspectPage(page)).toEqual([]);
+});
 
 test('a font that loads late does not move controls', async () => {
   const { browser } = program.program.desktop.connection;

@@ -10,4 +10,6 @@ export const listCardSx = (isActive: boolean): SxProps<Theme> => ({
   borderRadius: 1,
   backgroundColor: isActive ? 'action.selected' : undefined,
   '&:hover': { backgroundColor: 'action.hover' },
+  // Grey text would be hard to read on the background of the active card in the dark theme.
+  '&[aria-current] .MuiTypography-root': { color: 'text.primary' },
 });

@@ -160,7 +160,12 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       defaultProps: { disableSticky: true },
       ...styles({ root: { backgroundColor: 'transparent' } }),
     },
-    MuiMenuItem: root({ fontSize: '0.875rem', '&.Mui-focusVisible': { outlineOffset: -2 } }),
+    MuiMenuItem: root((theme) => ({
+      fontSize: '0.875rem',
+      '&.Mui-focusVisible': { outlineOffset: -2 },
+      // The lighter background of these items leaves small grey text too little contrast in the dark theme.
+      '&:is(.Mui-focusVisible, .Mui-selected) .MuiTypography-root': { color: theme.palette.text.primary },
+    })),
     MuiButton: {
       defaultProps: { disableElevation: true },
       ...styles({
