@@ -90,6 +90,28 @@ test('the details of the active note and of the focused entry in the history are
   expect(await inspectPage(page)).toEqual([]);
 });
 
+test('in a small window, the chosen tab of the settings and a long title to export are whole', async () => {
+  const { page, call } = program;
+  const size = page.viewport();
+  onTestFinished(() => page.setViewport(size));
+  await page.setViewport({ width: 1000, height: 650 });
+  const title = 'Роман про човнярів, ліхтарників і туман над гирлом річки, яка ніколи не закінчується';
+  const novel = (await call('novels.create', { title })) as { data: { id: string } };
+  await startAt(`/novels/${novel.data.id}/settings/export`, looks[1]!);
+  const cut = await page.evaluate(() => {
+    const [tab] = document.querySelectorAll('#main-content [role=tab][aria-selected=true]');
+    const tabs = tab!.closest('.MuiTabs-scroller')!.getBoundingClientRect();
+    const button = [...document.querySelectorAll('button')].find((one) =>
+      one.textContent.startsWith('Експортувати'),
+    );
+    return {
+      tab: Math.max(0, Math.round(tab!.getBoundingClientRect().right - tabs.right)),
+      title: button!.scrollHeight - button!.clientHeight,
+    };
+  });
+  expect(cut).toEqual({ tab: 0, title: 0 });
+});
+
 test('a font that loads late does not move controls', async () => {
   const { browser } = program.program.desktop.connection;
   const { send } = browser;

@@ -43,7 +43,8 @@ export function NovelSettingsLayout() {
             key={path}
             value={path}
             label={translate(label)}
-            icon={<Icon fontSize="small" />}
+            // Without the icons, the tabs of every language fit into a small window beside the sidebar.
+            icon={<Icon fontSize="small" sx={{ display: { xs: 'none', lg: 'block' } }} />}
             iconPosition="start"
           />
         ))}

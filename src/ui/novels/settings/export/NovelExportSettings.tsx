@@ -127,7 +127,8 @@ export function NovelExportSettings() {
         aria-disabled={isExporting}
         startIcon={isExporting ? <CircularProgress size={16} color="inherit" /> : <FileDownload />}
         onClick={() => isExporting || start()}
-        sx={[{ mt: 4 }, isExporting && { opacity: 0.6, cursor: 'default' }]}
+        // A long title takes several lines.
+        sx={[{ mt: 4, height: 'auto', minHeight: 40 }, isExporting && { opacity: 0.6, cursor: 'default' }]}
       >
         {isExporting ? text('exporting') : text('exportNovelButton', { novelTitle: novel.title })}
       </Button>
