@@ -1,12 +1,5 @@
-/** The typographic quotes, and the Ukrainian apostrophe, with what models write in their place. */
-const PLAIN: Record<string, string> = {
-  ...{ '“': '"', '”': '"', '„': '"', '«': '"', '»': '"' },
-  ...{ '‘': "'", '’': "'", '‚': "'", ʼ: "'" },
-};
-const TYPOGRAPHIC = /[“”„«»‘’‚ʼ]/g;
-
-/** Replaces typographic quotes by those of the keyboard. */
-const plainQuotes = (text: string) => text.replace(TYPOGRAPHIC, (quote) => PLAIN[quote]!);
+/** Replaces typographic quotes, and the Ukrainian apostrophe, by those of the keyboard. */
+const plainQuotes = (text: string) => text.replace(/[“”„«»]/g, '"').replace(/[‘’‚ʼ]/g, "'");
 
 /**
  * Returns a function that normalizes the quotes of both texts for their comparison. Many models write only plain quotes:
@@ -14,7 +7,7 @@ const plainQuotes = (text: string) => text.replace(TYPOGRAPHIC, (quote) => PLAIN
  * the change.
  */
 export function quoteNormalizer(present: string, written: string): (text: string) => string {
-  const isTypedPlain = present.search(TYPOGRAPHIC) >= 0 && written.search(TYPOGRAPHIC) < 0;
+  const isTypedPlain = plainQuotes(present) !== present && plainQuotes(written) === written;
   const collapseSpace = (text: string) => text.replace(/\s+/g, ' ').trim();
   return isTypedPlain && collapseSpace(plainQuotes(present)) !== collapseSpace(written)
     ? plainQuotes
