@@ -304,6 +304,23 @@ test('returning to a place far from the caret does not move the caret', async ()
   await eventually(async () => expect(await shown(page, scene)).toContain(`${longNight[0]} Fog. Rain.`));
 });
 
+test('going back from the prompts leads to the top of the novel if the writer was there', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight), paragraphs(...longNight));
+  const [first, second] = sceneIds as [string, string];
+  for (const id of [second, first]) await open(page, `#/novels/${novelId}/manuscript/all/${second}`, id);
+  // Until the first key, the page keeps scrolling to the place where it was opened.
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => scrollTo(0, 0));
+  await putCaretAfter(page, first, longNight[0]!);
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toContain(`"caret":{"sceneId":"${first}"`));
+  await program.go('/prompts');
+  await page.waitForSelector('.scene-text', { hidden: true });
+  await page.mouse.click(700, 400, { button: 'back' });
+  await page.waitForSelector(`${textIn(first)}:focus`);
+  expect(await page.evaluate(() => scrollY)).toBe(0);
+});
+
 test('after the scene with the caret was deleted, the writer continues in the first scene', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low'), paragraphs('High'));
   const [first, second] = sceneIds as [string, string];

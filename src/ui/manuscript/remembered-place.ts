@@ -148,7 +148,8 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
         ...(caret && { caret: placeAt(caret.sceneId, caret.editor, caret.from) }),
         view: viewIn(pathname),
       };
-      writeStored('sessionStorage', entry, place);
+      // When the writer leaves, the next page may already have pushed the text out of sight. The last line stays then.
+      writeStored('sessionStorage', entry, { ...readStored<Place>('sessionStorage', entry, {}), ...place });
       if (!isRemembered) return;
       // The former caret stays until a text of this page has one.
       writeStored('localStorage', placeKey(novelId), { ...placeInNovel(novelId), ...place });
