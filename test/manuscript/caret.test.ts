@@ -321,6 +321,32 @@ test('going back from the prompts leads to the top of the novel if the writer wa
   expect(await page.evaluate(() => scrollY)).toBe(0);
 });
 
+test('letters for the last scene of a long novel do not wait until all others have their editors', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, ...Array(60).fill(paragraphs('Low tide.')));
+  const [first, last] = [sceneIds[0]!, sceneIds.at(-1)!];
+  await call('novels.update', novelId, { title: 'The Long Mole' });
+  for (const id of [last, first]) await open(page, `#/novels/${novelId}/manuscript/all/${last}`, id);
+  await putCaretAfter(page, last, 'Low');
+  // Until the first key, the page keeps scrolling to the place where it was opened.
+  await page.keyboard.press('Shift');
+  await page.evaluate(() => scrollTo(0, 0));
+  const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toContain(`"line":{"sceneId":"${first}"`));
+  await program.go('/novels');
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  const novel = await page.waitForSelector('main button ::-p-text(The Long Mole)');
+  await page.evaluate((text) => {
+    document.addEventListener('focusin', ({ target }) => {
+      const isLast = (target as Element).matches(text);
+      if (isLast) document.title = `${document.querySelectorAll('.scene-text').length} editors`;
+    });
+  }, textIn(last));
+  await novel!.click();
+  await page.keyboard.type('er');
+  await eventually(async () => expect(await shown(page, last)).toBe('Lower tide.'));
+  expect(Number.parseInt(await page.title(), 10)).toBeLessThan(30);
+});
+
 test('after the scene with the caret was deleted, the writer continues in the first scene', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low'), paragraphs('High'));
   const [first, second] = sceneIds as [string, string];

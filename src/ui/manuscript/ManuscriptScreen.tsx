@@ -60,6 +60,7 @@ function Manuscript({ structure }: { structure: NovelStructure }) {
     isReady: isHeightKnown,
     mayBeSaved: !isBrowsingMatches,
     text,
+    queue,
   });
   useClicksBesideText();
   // The visible scenes get their editors before the browser paints.

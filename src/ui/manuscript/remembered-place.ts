@@ -13,6 +13,7 @@ import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { returnToPlace } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import type { RenderQueue } from '../novel/render-queue';
 import { lineInAddress, type Place, placeInNovel, placeKey, spaceAbove } from './line-in-address';
 import { useOutlineSidebar } from './outline-preference';
 import { enterScene } from './scene-caret';
@@ -72,13 +73,15 @@ interface RememberedPlace {
   /** Whether places are saved. It is false while the writer only steps through search matches. */
   mayBeSaved: boolean;
   text: RefObject<HTMLElement | null>;
+  queue: RenderQueue;
 }
 
 /**
  * Shows the place where the writer was, keeps it on the screen when the text gets another layout, and saves it while the
  * writer works.
  */
-export function useRememberedPlace({ structure, destination, isReady, mayBeSaved, text }: RememberedPlace) {
+export function useRememberedPlace(options: RememberedPlace) {
+  const { structure, destination, isReady, mayBeSaved, text, queue } = options;
   const { id: novelId, structureMode } = structure;
   const { key, pathname, search } = useLocation();
   const { texts } = useLatestNovel();
@@ -122,9 +125,14 @@ export function useRememberedPlace({ structure, destination, isReady, mayBeSaved
     }
     return openAt(line);
   }, [key, isReady]);
+  /** Gives a scene its editor before all others, even if it is the last one of a long novel. */
+  const hurry = async (sceneId: string) => {
+    if (texts.stored(sceneId) === undefined) await texts.readAround(scenesOf(structure), sceneId);
+    queue.runFor(document.getElementById(`scene-${sceneId}`));
+  };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each arrival; the scenes may change while the writer works
   useEffect(() => {
-    if (isReady) return resumeCaret(structure, destination, isRemembered ? placeInNovel(novelId) : {});
+    if (isReady) return resumeCaret(structure, destination, isRemembered ? placeInNovel(novelId) : {}, hurry);
   }, [key, isReady]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `keepPageLine` reads a reference
   useLayoutEffect(() => {
@@ -209,6 +217,7 @@ function resumeCaret(
   structure: NovelStructure,
   { line, sceneId: openedScene, chosenScene, formerPlace }: Destination,
   stored: Place,
+  hurry: (sceneId: string) => Promise<void>,
 ) {
   // A browser that was killed has lost the latest places. The address has the block that the program has saved.
   const isOutdated = line.blockId && line.blockId !== stored.line?.blockId;
@@ -254,6 +263,8 @@ function resumeCaret(
     if (!button) end = enterScene(sceneId, resume);
     // The next letter presses the button and begins the first scene.
     else if (takeReturnMode()) button.focus();
+    // The letters that the writer types wait for this editor.
+    if (isReturnAwaited()) hurry(sceneId).catch(console.warn);
   });
   return () => {
     cancelAnimationFrame(frame);

@@ -40,6 +40,12 @@ export class RenderQueue {
     }
   };
 
+  /** Runs the waiting work of one part now, however far it is from the screen. */
+  readonly runFor = (part: Element | null) => {
+    for (const [work, element] of [...this.queuedWork])
+      if (element === part && this.queuedWork.delete(work)) flushSync(work);
+  };
+
   private schedule() {
     this.idleId ??= requestIdleCallback((deadline) => this.runInSlices(deadline), { timeout: longestWait });
     if (this.isWatching) return;
