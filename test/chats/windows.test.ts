@@ -127,6 +127,19 @@ test.each([
   await holds(main, 'Is he called');
 });
 
+test.each([
+  ['merged', merge],
+  ['closed', (window: Page) => window.close({ runBeforeUnload: true })],
+])('a name that the writer is typing for a chat is stored when its window is %s', async (_, endWindow) => {
+  const window = await detach('Plot');
+  await click(window, 'Rename chat');
+  await window.waitForSelector('[aria-label="Rename chat"]:focus');
+  await window.keyboard.type('The bell');
+  await endWindow(window);
+  await untilOneWindow();
+  await choose(main, 'The bell');
+});
+
 test('opening a chat window does not take over the question typed in a new chat', async () => {
   await click(main, 'Create new chat');
   await type(main, 'Who rang');

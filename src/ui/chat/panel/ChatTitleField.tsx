@@ -1,6 +1,7 @@
 import { TextField } from '@mui/material';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
+import { useWindowListeners } from '../../kit/window-events';
 
 interface ChatTitleFieldProps {
   title: string;
@@ -43,6 +44,9 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
     if (isKept && name && name !== titleBefore) onRename(name);
     onClose(isByKey);
   };
+  const keep = () => end({ isKept: true, isByKey: false });
+  // A window that closes does not take the focus from the field.
+  useWindowListeners({ beforeunload: keep });
   const onKeyDown = (event: KeyboardEvent) => {
     if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -59,9 +63,11 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
       value={text}
       onChange={({ target }) => setText(target.value)}
       onFocus={({ target }) => target.select()}
-      onBlur={() => end({ isKept: true, isByKey: false })}
+      onBlur={keep}
       onKeyDown={onKeyDown}
-      slotProps={{ htmlInput: { 'aria-label': translate('chat.sidebar.renameAria') } }}
+      slotProps={{
+        htmlInput: { 'aria-label': translate('chat.sidebar.renameAria'), 'data-saved-on-blur': true },
+      }}
     />
   );
 }

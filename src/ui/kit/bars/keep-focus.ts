@@ -29,10 +29,11 @@ function caretIn(field: HTMLElement): DOMRect {
 /**
  * Keeps the focus in the text when the writer clicks a button in a bar or of a scene. If they have scrolled away, their
  * next letter takes them back to the caret. React also sends the events of menus that the bar has opened. They are
- * ignored.
+ * ignored. A field that is saved when it loses the focus is left.
  */
 export function keepFocus(event: MouseEvent<HTMLElement>) {
   const { target, currentTarget } = event;
   const isOnBar = target instanceof Element && currentTarget.contains(target) && !isField(target);
-  if (isOnBar && isField(document.activeElement)) event.preventDefault();
+  const field = document.activeElement;
+  if (isOnBar && isField(field) && !field.matches('[data-saved-on-blur]')) event.preventDefault();
 }
