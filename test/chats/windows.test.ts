@@ -140,6 +140,14 @@ test.each([
   await choose(main, 'The bell');
 });
 
+test('the writer goes on with a question after merging the window in which they began it', async () => {
+  const window = await detach('Plot');
+  await type(window, 'Who rang');
+  await merge(window);
+  await main.keyboard.type(' it?');
+  await holds(main, 'Who rang it?');
+});
+
 test('opening a chat window does not take over the question typed in a new chat', async () => {
   await click(main, 'Create new chat');
   await type(main, 'Who rang');
