@@ -1,6 +1,7 @@
 import {
   closeSync,
   copyFileSync,
+  mkdirSync,
   mkdtempSync,
   openSync,
   readFileSync,
@@ -13,8 +14,10 @@ import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { paragraph } from '../../../test/support/small-novel';
+import { EntitySearchIndexService } from '../story/search/entity-index';
+import { NovelSearchIndexService } from '../story/search/novel-index';
 import { isDamaged, rescue } from './damage';
-import { initializeDatabase } from './database';
+import { initializeDatabase, openDatabase } from './database';
 
 const seeds = { sampleData: vi.fn(), defaultLanguages: vi.fn(), promptLibrary: vi.fn() };
 const open = (dataFolder: string) =>
@@ -68,3 +71,17 @@ test.each([0.2, 0.5, 0.9])(
     copy.close();
   },
 );
+
+test('the next start builds the search indexes of a rescued copy again, since they may lack texts', async () => {
+  const dataFolder = join(folder, 'searched');
+  mkdirSync(dataFolder);
+  const { db, sqlite } = await open(dataFolder);
+  await new NovelSearchIndexService(db).rebuildAllDocuments();
+  await new EntitySearchIndexService(db).rebuildAllDocuments();
+  sqlite.close();
+  rescue(join(dataFolder, 'app.db'), join(folder, 'rescued.db'));
+  const copy = openDatabase(join(folder, 'rescued.db'));
+  expect(new NovelSearchIndexService(copy.db).isStartupRebuildRequired()).toBe(true);
+  expect(new EntitySearchIndexService(copy.db).isBackgroundRebuildRequired()).toBe(true);
+  copy.sqlite.close();
+});

@@ -72,7 +72,8 @@ export function rescue(path: string, target: string): void {
     copy.transaction(() => {
       for (const { name, sql } of tablesOf(source)) {
         copy.exec(sql);
-        copyRows(source, copy, name);
+        // Texts may be missing in a search index. Without its state, the next start builds it again.
+        if (!name.endsWith('_search_index_meta')) copyRows(source, copy, name);
       }
       for (const { name, sql } of partsOf(source, isVirtual)) {
         copy.exec(sql);
