@@ -7,7 +7,7 @@ import {
 } from '#shared/records/chat';
 import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
 import type { ListParams, ListResult } from '#shared/records/common';
-import { type ListRules, listPage, readRow } from '../records/listing';
+import { type ListRules, listPage, readEach, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { isOneOf } from '../storage/prepared';
 import {
@@ -45,21 +45,23 @@ export class ChatConversationsModel {
   list(params: ListParams<{ novelId?: string | null }> = {}): ListResult<ChatConversation> {
     const where = inNovel(params.filter?.novelId);
     return listPage(this.db, listRules, params, where, (ids) =>
-      this.select().where(isOneOf(id, ids)).all().map(readConversation),
+      readEach(this.select().where(isOneOf(id, ids)).all(), readConversation),
     );
   }
 
   /** The chats with the latest messages come first. */
   listSummaries(filter: { novelId?: string | null } = {}): ListResult<ChatConversationSummary> {
-    const data = this.db
+    const rows = this.db
       .select({ ...columnsWithName, novelTitle: novelsTable.title, lastMessageAt: newestMessageAt })
       .from(conversationsTable)
       .leftJoin(loreEntriesTable, isCharacterEntry)
       .leftJoin(novelsTable, eq(novelsTable.id, conversationsTable.novelId))
       .where(inNovel(filter.novelId))
       .orderBy(desc(sql`coalesce(${newestMessageAt}, ${updatedAt})`), desc(updatedAt))
-      .all()
-      .map((row) => readRow(ChatConversationSummary, 'chat conversation summary', withTrimmedName(row)));
+      .all();
+    const data = readEach(rows, (row) =>
+      readRow(ChatConversationSummary, 'chat conversation summary', withTrimmedName(row)),
+    );
     return { data, total: data.length };
   }
 

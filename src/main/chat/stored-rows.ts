@@ -2,7 +2,7 @@ import { and, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import type { z } from 'zod';
 import type { ListResult } from '#shared/records/common';
-import { readRow } from '../records/listing';
+import { readEach, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 
 interface Kind<Row, Fields extends z.ZodRawShape> {
@@ -37,7 +37,7 @@ export function storedRows<Row, Fields extends z.ZodRawShape>({
         .from(table)
         .where(and(...conditions));
       // Not by date, because the clock may have been set back.
-      const data = rows.orderBy(sql`rowid`).all().map(read);
+      const data = readEach(rows.orderBy(sql`rowid`).all(), read);
       return { data, total: data.length };
     }
 

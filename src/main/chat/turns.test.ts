@@ -320,3 +320,14 @@ test.each([
   expect(service.runs.every(({ abortSignal }) => abortSignal?.aborted)).toBe(true);
   expect(service.chat.turns.isGenerating(ids.conversationId)).toBe(false);
 });
+
+test('a damaged chat or message hides only itself', async () => {
+  await exchange('Who did it?', 'The cook.');
+  await service.begin({ novelId: 'novel' });
+  const { conversationsModel } = service.stores;
+  service.sqlite.exec("UPDATE chat_messages SET role = 'cook' WHERE role = 'user'");
+  expect(service.shown(ids)).toEqual(['assistant: The cook.']);
+  service.sqlite.prepare("UPDATE chat_conversations SET kind = 'old' WHERE id <> ?").run(ids.conversationId);
+  for (const { data } of [conversationsModel.list(), conversationsModel.listSummaries()])
+    expect(data.map(({ id }) => id)).toEqual([ids.conversationId]);
+});

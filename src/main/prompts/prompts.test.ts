@@ -49,6 +49,12 @@ test('prompts are listed as a writer sorts names', () => {
   expect(data.map(({ name }) => name)).toEqual(['apple', 'Zest', 'Абетка', 'вірш', 'Ірис']);
 });
 
+test('a damaged prompt hides only itself', () => {
+  const [damaged, intact] = ['Old', 'New'].map((name) => prompts.create({ name, type: 'chat' }));
+  handles.sqlite.prepare("UPDATE prompts SET name = '' WHERE id = ?").run(damaged!.id);
+  expect(prompts.list().data.map(({ id }) => id)).toEqual([intact!.id]);
+});
+
 /** A prompt with an input, a message and a model. */
 function createWhole() {
   const { id } = prompts.create({ name: 'Outline', type: 'scene_beat_completion', description: 'Plans.' });

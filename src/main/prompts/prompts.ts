@@ -12,7 +12,7 @@ import type { UndoDraft, UndoHistoryModel } from '../story/undo/undo-log';
 import { componentTemplate, findComponent, findComponents, missingNames } from './components';
 import { decodePrompt, encodePrompt, toImportedPrompt } from './import-export';
 import { findMissingContext } from './missing-context';
-import { readPrompts, storePrompt, type WholePrompt, withoutIds } from './stored-prompts';
+import { readPrompt, readPrompts, storePrompt, type WholePrompt, withoutIds } from './stored-prompts';
 
 const log = logger.child('PROMPTS_MODEL');
 
@@ -45,7 +45,7 @@ export class PromptsModel {
   }
 
   getOne(promptId: string): Prompt | null {
-    return readPrompts(this.db, 'id', [promptId])[0] ?? null;
+    return readPrompt(this.db, promptId);
   }
 
   /** Returns the new prompt without its inputs, messages and models. */

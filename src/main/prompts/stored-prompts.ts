@@ -1,7 +1,7 @@
 import { asc } from 'drizzle-orm';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { Prompt } from '#shared/records/prompts';
-import { readRow } from '../records/listing';
+import { readEach, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Value } from '../storage/prepared';
 import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
@@ -33,11 +33,17 @@ const queries = {
 };
 
 /** The writer's prompts whose field has one of the values, each with its inputs, messages and models in their order. */
-export function readPrompts(db: Database, field: keyof typeof queries, values: string[]): Prompt[] {
-  return queries[field](db, values).map((row) =>
-    readRow(Prompt, 'prompt', { ...row, inputs: row.inputs.map(withKey) }),
-  );
+export const readPrompts = (db: Database, field: keyof typeof queries, values: string[]): Prompt[] =>
+  readEach(queries[field](db, values), read);
+
+/** Fails if the prompt is damaged. */
+export function readPrompt(db: Database, promptId: string): Prompt | null {
+  const [row] = queries.id(db, [promptId]);
+  return row ? read(row) : null;
 }
+
+const read = (row: ReturnType<typeof queries.id>[number]) =>
+  readRow(Prompt, 'prompt', { ...row, inputs: row.inputs.map(withKey) });
 
 export function storePrompt(db: Database, prompt: WholePrompt): typeof promptsTable.$inferSelect {
   const { inputs = [], messages = [], models = [], ...values } = prompt;
