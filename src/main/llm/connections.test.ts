@@ -83,6 +83,13 @@ test('a key is stored encrypted and never sent to a page', async () => {
   expect((await connections.accessTo(id)).secrets).toEqual({});
 });
 
+test('a connection of a kind that this version does not have hides only itself', async () => {
+  const old = await connections.create({ providerKey: 'ollama' });
+  const { id } = await connections.create({ providerKey: 'openai' });
+  sqlite.prepare("UPDATE llm_providers SET provider_key = 'telegraph' WHERE id = ?").run(old.id);
+  expect(connections.list()).toMatchObject([{ id }]);
+});
+
 test('a key that cannot be decrypted counts as missing, but stays stored', async () => {
   const { id } = await connections.create({ providerKey: 'openai', settings: { apiKey: KEY } });
   const today = new LlmProvidersModel(db, locked);

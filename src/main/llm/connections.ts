@@ -12,7 +12,7 @@ import {
   ProviderReorderRequest,
 } from '#shared/records/models';
 import { Signal } from '#shared/signal';
-import { readRow } from '../records/listing';
+import { readEach, readRow } from '../records/listing';
 import { definedFields } from '../records/patches';
 import type { Database } from '../storage/database';
 import { prepared } from '../storage/prepared';
@@ -50,7 +50,7 @@ export class LlmProvidersModel {
 
   /** All connections in the writer's order. */
   list(): ProviderConnection[] {
-    return inOrder(this.db).map((row) => this.read(row));
+    return readEach(inOrder(this.db), (row) => this.read(row));
   }
 
   /** Checks which keys can be decrypted. Before the first check, every stored key counts as usable. */

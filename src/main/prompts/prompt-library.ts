@@ -2,7 +2,7 @@ import { asc, or } from 'drizzle-orm';
 import { parseJson } from '#shared/documents/nesting-limit';
 import type { ListParams, ListResult } from '#shared/records/common';
 import { LibraryPrompt, type Prompt } from '#shared/records/prompts';
-import { contains, type ListRules, listPage, readRow } from '../records/listing';
+import { contains, type ListRules, listPage, readEach, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Value } from '../storage/prepared';
 import {
@@ -69,7 +69,7 @@ export function readLibraryPrompts(
   field: keyof typeof queries,
   values: string[],
 ): LibraryPrompt[] {
-  return queries[field](db, values).map((row) =>
+  return readEach(queries[field](db, values), (row) =>
     readRow(LibraryPrompt, 'prompt library', {
       ...row,
       inputs: row.inputs.map((input) => ({

@@ -92,6 +92,13 @@ test('a prompt that was removed from the library stays for its copies, and nobod
   expect(proseCopies()).toEqual([]);
 });
 
+test('a prompt of a category that no longer exists hides only itself', () => {
+  seedPromptLibrary(db, bundled);
+  db.$client.prepare("UPDATE prompt_library SET category = 'former' WHERE id = ?").run(prose);
+  const { data } = new PromptLibraryModel(db).list();
+  expect(data).toHaveLength(bundled.promptLibraryPrompts.length - 1);
+});
+
 test('a library that cannot be stored leaves the old one as it was', () => {
   seedPromptLibrary(db, bundled);
   const failures = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementation(() => {});
