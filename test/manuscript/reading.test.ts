@@ -478,6 +478,21 @@ test('find scrolls to matches in folded sections and distant summaries, and Esca
   expect(await shown(page, first)).toContain('Line 22!');
 });
 
+test('the end of a summary that is higher than the window is reached without leaving the start of the scene', async () => {
+  const { sceneIds } = await openNovel(paragraphs(...longNight, ...longNight, ...longNight));
+  await call('scenes.update', sceneIds[0]!, { summary: [...longNight, ...longNight].join('\n') });
+  await page.waitForSelector('.scene-summary ::-p-text(Line 39)');
+  await page.click('.scene-summary [role=textbox]', { offset: { x: 5, y: 5 } });
+  await page.waitForSelector('.scene-summary .ProseMirror:focus');
+  await pressWithControl(page, 'End');
+  await page.keyboard.type(' Rain.');
+  const place = await page.evaluate(() => {
+    const { bottom } = getSelection()!.getRangeAt(0).getBoundingClientRect();
+    return { isSeen: bottom <= innerHeight, isNearStart: scrollY < 2 * innerHeight };
+  });
+  expect(place).toEqual({ isSeen: true, isNearStart: true });
+});
+
 test('a click below the last scene moves the caret to its end', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];

@@ -1,4 +1,4 @@
-import { memo, useState } from 'react';
+import { memo, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { useNavigate } from 'react-router';
@@ -25,6 +25,8 @@ import { ScenePovDialog, usePovTypeLabel } from './ScenePov';
 /** The panel beside a scene's text, with its name, summary and menu. */
 export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlockProps) {
   const { scene, name } = props;
+  const panel = useRef<HTMLElement>(null);
+  usePublishedHeight(panel);
   const { novelId, structureMode } = useManuscript();
   const translate = useTexts();
   const nameOf = usePartName();
@@ -37,6 +39,7 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlo
   const shownPlace = place.slice(-shownParts[structureMode].length);
   return (
     <aside
+      ref={panel}
       className="outline-panel"
       aria-label={translate('novels.parts.sceneOutline', { place: shownPlace.join(' ') })}
     >
@@ -54,6 +57,18 @@ export const SceneOutlinePanel = memo(function SceneOutlinePanel(props: SceneBlo
     </aside>
   );
 });
+
+/** Tells the styles how high the panel is. One that is higher than the window stays beside the text with its end. */
+function usePublishedHeight(panel: RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const { current } = panel;
+    const observer = new ResizeObserver(([entry]) => {
+      current!.style.setProperty('--panel-height', `${entry!.borderBoxSize[0]!.blockSize}px`);
+    });
+    observer.observe(current!);
+    return () => observer.disconnect();
+  }, [panel]);
+}
 
 function SceneWords({ sceneId }: { sceneId: string }) {
   const translate = useTexts();

@@ -84,7 +84,10 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '&::placeholder': { color: palette.text.primary, opacity: 0.6 },
   },
 
-  '.scene .outline-panel': { position: 'sticky', top: `calc(${belowBars} + 8px)` },
+  '.scene .outline-panel': {
+    position: 'sticky',
+    top: `min(${belowBars} + 8px, 100vh - var(--panel-height, 0px))`,
+  },
   '.outline-panel': {
     py: 3,
     fontSize: '0.8rem',
