@@ -478,6 +478,13 @@ test('find scrolls to matches in folded sections and distant summaries, and Esca
   expect(await shown(page, first)).toContain('Line 22!');
 });
 
+test('a long word in a title does not make the manuscript wider than the window', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Fog.'));
+  await call('scenes.update', sceneIds[0]!, { subtitle: 'Donaudampfschifffahrtsgesellschaft' });
+  await page.waitForSelector('.outline-title ::-p-text(Donaudampfschifffahrtsgesellschaft)');
+  expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0);
+});
+
 test('the end of a summary that is higher than the window is reached without leaving the start of the scene', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight, ...longNight, ...longNight));
   await call('scenes.update', sceneIds[0]!, { summary: [...longNight, ...longNight].join('\n') });

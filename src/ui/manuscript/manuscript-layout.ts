@@ -101,6 +101,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     letterSpacing: '0.05em',
     textTransform: 'uppercase',
     lineHeight: 1.5,
+    overflowWrap: 'anywhere',
   },
   '.outline-panel p': { m: 0, mb: 1 },
   '.outline-words': { fontVariantNumeric: 'tabular-nums', fontWeight: 400, whiteSpace: 'nowrap' },
