@@ -114,6 +114,15 @@ describe('exporting a novel', () => {
     expect(String((await prepare({ format: 'html' })).content)).toContain('<p>- You came - early.</p>');
   });
 
+  it.each([
+    ['“F**k,” he said. “Oh, s**t.”', '“F\\*\\*k,” he said. “Oh, s\\*\\*t.”'],
+    ['<Ann> 5 < 6 *and* 7', '\\<Ann> 5 < 6 *and* 7'],
+  ])('keeps the characters of %s in Markdown', async (line, written) => {
+    const content = { type: 'doc' as const, content: [paragraph(text(line))] };
+    db.update(scenesTable).set({ content }).run();
+    expect(String((await prepare({ sceneIds: ['s1'] })).content)).toContain(`\n${written}\n`);
+  });
+
   it('keeps the numbers of scenes that are exported alone, and escapes HTML', async () => {
     const { content } = await prepare({
       format: 'html',

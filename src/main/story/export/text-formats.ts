@@ -1,5 +1,11 @@
 import type { ExportBlock } from './blocks';
 
+/**
+ * Characters of a text that Markdown would take for its own: the dash before a line of dialogue, which begins a list,
+ * the asterisks in "f**k", and the brackets around the names in a chat.
+ */
+const markdownSigns = /^[-+*>#](?= )|(?<=\p{L}\**)\*(?=\**\p{L})|<(?=[a-z/])/gimu;
+
 const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   title: (text) => `# ${text}`,
   author: (text) => `_${text}_`,
@@ -7,8 +13,7 @@ const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   chapter: (text) => `\n### ${text}`,
   scene: (text) => `\n#### ${text}`,
   divider: () => '\n***',
-  // The dash at the start of a line of dialogue would begin a list in Markdown.
-  prose: (text) => `\n${text.replace(/^[-+*>#](?= )/gm, '\\$&')}`,
+  prose: (text) => `\n${text.replace(markdownSigns, '\\$&')}`,
 };
 
 export function renderMarkdown(blocks: ExportBlock[]): string {
