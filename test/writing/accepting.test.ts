@@ -5,6 +5,7 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
+import { pressWithControl } from '../manuscript/novel';
 import {
   answer,
   beat,
@@ -411,6 +412,26 @@ test('Undo after an automatic summary keeps the old one if the model has returne
   await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
   await page.locator('::-p-text(Undo target is no longer available.)').wait();
   expect((await call<Scene>('scenes.getOne', scene)).summary).toBe(answer);
+});
+
+test('the undo key brings back the old summary after Undo has kept the words that were typed in the new one', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('old'));
+  await call('scenes.update', scene, { summary: 'Ann waits.' });
+  await letSummariesFollow();
+  await generate();
+  await click('Apply');
+  const undoButton = page.locator('.MuiSnackbar-root button::-p-text(Undo)');
+  await undoButton.wait();
+  await page.click('.scene-summary [role=textbox]');
+  await page.waitForSelector('.scene-summary .ProseMirror:focus');
+  await pressWithControl(page, 'End');
+  await page.keyboard.type(' Ann left.');
+  await undoButton.click();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  expect(await summary()).toBe(`${answer} Ann left.`);
+  await undo();
+  await expect.poll(summary, patience).toBe('Ann waits.');
 });
 
 test('a discarded line of dialogue leaves the paragraph at the caret as it was', async () => {

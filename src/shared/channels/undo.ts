@@ -1,5 +1,5 @@
 import type {
-  ChangedThing,
+  KindOfChange,
   SceneRevisionSyncRequest,
   UndoHistoryEntry,
   UndoHistoryListParams,
@@ -15,7 +15,7 @@ export const undoHistory = area('undo-history', {
   redo: packedRequest<[request?: UndoRedoRequest], UndoRedoRequest, One<UndoHistoryEntry | null>>(orEmpty),
   onChange: push<undefined>('undo-history:changed'),
   /** Everything that the changes of an undo group affected. */
-  listGroup: requestWith<string, One<ChangedThing[]>>('list-group'),
+  listGroup: requestWith<string, One<KindOfChange[]>>('list-group'),
   syncSceneRevision: packedRequest<
     [request?: SceneRevisionSyncRequest],
     Partial<SceneRevisionSyncRequest>,

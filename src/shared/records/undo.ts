@@ -63,6 +63,7 @@ export interface UndoHistoryEntry {
 }
 
 export type ChangedThing = Pick<UndoHistoryEntry, 'entityType' | 'entityId'>;
+export type KindOfChange = ChangedThing & Pick<UndoHistoryEntry, 'actionType'>;
 
 export interface UndoHistoryListParams {
   novelId?: string | null;

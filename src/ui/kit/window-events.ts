@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
-import type { ChangedThing } from '#shared/records/undo';
+import type { KindOfChange } from '#shared/records/undo';
 
 export type RewriteTarget =
   | { type: 'scene' | 'note'; id: string }
@@ -27,7 +27,7 @@ export interface PageEvents {
    * An undo, redo or restore has stored another state of these things. Editors that show them read them again. The
    * sender waits for all promises that are passed to `waitFor`.
    */
-  'tamberlyn:storyRestored': { entries: ChangedThing[]; waitFor: (update: Promise<unknown>) => void };
+  'tamberlyn:storyRestored': { entries: KindOfChange[]; waitFor: (update: Promise<unknown>) => void };
   /** The writer has accepted a text of the AI. It is in the editor already and becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;

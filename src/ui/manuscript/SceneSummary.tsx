@@ -1,10 +1,12 @@
 import { CircularProgress } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useRef, useState } from 'react';
+import { forgetHistory } from '../editor/editor-value';
 import { useTexts } from '../i18n/use-texts';
 import { focusText } from '../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
+import { usePageEvent } from '../kit/window-events';
 import type { StructureScene } from '../novel/novel-structure';
 import { WritingCheckTextField } from '../textcheck/WritingCheckTextField';
 import { useSummaryWork } from '../writing/summary/summary-queue';
@@ -129,6 +131,13 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
   const novelId = useOpenNovelId();
   const [editor, setEditor] = useState<Editor | null>(null);
   const searchHighlights = useSearchedText(scene.id, 'summary', editor);
+  usePageEvent('tamberlyn:storyRestored', ({ entries }) => {
+    // Only the program knows now what the words typed after the undone summary have replaced.
+    const isUndone = entries.some(
+      ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
+    );
+    if (editor && isUndone) forgetHistory(editor);
+  });
   useLayoutEffect(() => {
     if (isEntered && editor && !editor.isFocused) focusText(editor, editor.state.doc.content.size);
   }, [isEntered, editor]);

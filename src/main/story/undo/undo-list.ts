@@ -15,7 +15,7 @@ import {
 } from 'drizzle-orm';
 import { alias } from 'drizzle-orm/sqlite-core';
 import type {
-  ChangedThing,
+  KindOfChange,
   UndoActionType,
   UndoEntityType,
   UndoHistoryEntry,
@@ -158,11 +158,11 @@ export class UndoList {
     return this.find(and(inScope(entry), notUndone, sinceEntry));
   }
 
-  /** The records that a group has changed, each once. */
-  listGroup(groupId: string): ChangedThing[] {
-    const { entityType, entityId } = history;
-    const records = this.db.selectDistinct({ entityType, entityId }).from(history);
-    return records.where(eq(history.groupId, groupId)).all() as ChangedThing[];
+  /** The kinds of change that a group has made to each record. */
+  listGroup(groupId: string): KindOfChange[] {
+    const { entityType, entityId, actionType } = history;
+    const changes = this.db.selectDistinct({ entityType, entityId, actionType }).from(history);
+    return changes.where(eq(history.groupId, groupId)).all() as KindOfChange[];
   }
 
   /** The entries of a group that are not undone, with all later changes of the same documents. */

@@ -1,5 +1,6 @@
 import type {
   ChangedThing,
+  KindOfChange,
   SceneRevisionSyncRequest,
   UndoActionType,
   UndoHistoryEntry,
@@ -44,7 +45,7 @@ export class UndoHistoryService {
     return this.undoLog.listWithLabels(params);
   }
 
-  listGroup(groupId: string): ChangedThing[] {
+  listGroup(groupId: string): KindOfChange[] {
     return this.undoLog.listGroup(groupId);
   }
 

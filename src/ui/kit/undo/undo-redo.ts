@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Scene } from '#shared/records/structure';
-import type { ChangedThing, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
+import type { ChangedThing, KindOfChange, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
 import { untilComposed } from '../keys/composition';
@@ -326,7 +326,7 @@ async function deletesText(direction: Direction, { actionType, entityId }: UndoH
 }
 
 /** All things that a step has changed. The history shows only one of them. */
-const changedWith = async (entry: UndoHistoryEntry): Promise<ChangedThing[]> =>
+const changedWith = async (entry: UndoHistoryEntry): Promise<KindOfChange[]> =>
   entry.groupId ? (await bridge.undoHistory.listGroup(entry.groupId)).data : [entry];
 
 /** Whether a restored prompt lacks a model, because the connection of that model was deleted. */
