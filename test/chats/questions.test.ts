@@ -66,6 +66,23 @@ test('the way back to writing leads from the question of a chat to the text', as
   await page.waitForSelector('.scene-text .ProseMirror ::-p-text(Fog.)');
 });
 
+test('what is pasted into a question from another program keeps its lines and the space at its end', async () => {
+  await beginChat('The bell.');
+  await page.locator('aside [role=textbox]').click();
+  for (const copied of ['Who came?<br>Who', '<span> never </span>'])
+    await page.evaluate((html) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/html', html);
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(event);
+    }, copied);
+  await page.keyboard.type('rang?');
+  const lines = await page.$$eval('aside [role=textbox] p', (all) => all.map((line) => line.textContent));
+  expect(lines).toEqual(['Who came?', 'Who never rang?']);
+  await page.keyboard.press('Enter');
+  await untilMessages(4);
+});
+
 test('deleting an edited question with its reply brings back the question before the edit', async () => {
   await beginChat('The first answer.');
   await page.focus('article');

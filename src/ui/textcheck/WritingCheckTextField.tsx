@@ -5,9 +5,11 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { historyStep } from '../editor/library-internals';
+import { PastedHtml } from '../editor/pasted-html';
 import { PastedLetters } from '../editor/pasted-letters';
 import { placeholder } from '../editor/placeholder';
 import { usePluginData } from '../editor/plugin-data';
+import { pluginExtension } from '../editor/plugin-extension';
 import { SearchHighlight, type SearchMatch, searchHighlightKey } from '../editor/search-highlight';
 import { Spellcheck } from '../editor/spelling-marks';
 import { styleAutocorrect } from '../editor/style-autocorrect';
@@ -101,6 +103,11 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   return <div ref={container} />;
 }
 
+/** Starts a new line for each pasted line break, which a paragraph here cannot contain. */
+const PastedLines = pluginExtension('pastedLines', () => ({
+  props: { transformPastedHTML: (html) => html.replace(/<br\b[^>]*>/gi, '<p>') },
+}));
+
 interface Latest extends WritingCheckTextFieldProps {
   settings: SpellcheckSettings | null | undefined;
 }
@@ -115,6 +122,8 @@ function createEditor(latest: { current: Latest }): Editor {
       Text,
       UndoRedo,
       NewLine,
+      PastedLines,
+      PastedHtml,
       UndoSteps,
       Spellcheck,
       GrammarCheck,
