@@ -1168,6 +1168,9 @@ describe('typography', () => {
     await press('Control+a');
     await type('"Hers."');
     expect(await html()).toBe('<p>“Hers.”</p>');
+    await type(' Then');
+    await paste('"Ours."');
+    expect(await html()).toBe('<p>“Hers.” Then“Ours.”</p>');
 
     await open({
       value: doc(paragraph()),

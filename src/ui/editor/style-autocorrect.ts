@@ -54,7 +54,10 @@ export function styleAutocorrect({
         const { $from } = view.state.selection;
         if (!settings || isWithin($from, ...disabledInNodeTypes)) return slice;
         const before = slice.openStart ? $from.parent.textBetween(0, $from.parentOffset, '', '\n') : '';
-        return smartenPastedContent(slice, buildTypographyConfig(settings, 'pastedText'), before);
+        // A mark before a letter opens a quotation, even if the writer has not typed a space before it yet.
+        const isQuotation = /^["“„«]\p{L}/u.test(slice.content.firstChild?.textContent ?? '');
+        const config = buildTypographyConfig(settings, 'pastedText');
+        return smartenPastedContent(slice, config, isQuotation ? `${before} ` : before);
       },
     },
   }));
