@@ -78,9 +78,9 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
   const anchor = useMemo(
     () => ({
       contextElement: editor.view.dom,
-      getBoundingClientRect: () => menuAnchor(editor, trigger.from, menu.current?.offsetHeight ?? 0),
+      getBoundingClientRect: () => menuAnchor(editor, menu.current?.offsetHeight ?? 0),
     }),
-    [editor, trigger.from],
+    [editor],
   );
   return (
     <Popper
@@ -116,9 +116,12 @@ function useActiveOption({ view: { dom } }: Editor, name: string | undefined) {
 
 const optionId = (name: string) => `slash-command-${name}`;
 
-/** The place of the "/", moved up if the menu would not fit below it. */
-function menuAnchor(editor: Editor, position: number, menuHeight: number): DOMRect {
-  const { top, bottom, left } = editor.view.coordsAtPos(position);
+/**
+ * The place of the "/", moved up if the menu would not fit below it. The "/" begins the line of the caret. Its position when
+ * the menu was drawn may no longer exist, because others can delete text above it.
+ */
+function menuAnchor({ state, view }: Editor, menuHeight: number): DOMRect {
+  const { top, bottom, left } = view.coordsAtPos(state.selection.$from.start());
   const excess = Math.max(0, top + menuHeight + spaceBelow - window.innerHeight);
   return new DOMRect(left, top - excess, 0, bottom - top);
 }

@@ -811,6 +811,17 @@ describe('the slash menu', () => {
     expect(await html()).toBe('<hr><p>after</p>');
   });
 
+  test('stays open when another author deletes the text above it', async () => {
+    await open({ value: doc(paragraph('The river rose.'), paragraph()) });
+    await type('/');
+    await settle();
+    await withEditor(({ view, state }) => view.dispatch(state.tr.delete(0, state.doc.child(0).nodeSize)));
+    await settle();
+    expect(await offered()).toHaveLength(8);
+    await press('Enter');
+    expect(await html()).toBe('<h1></h1>');
+  });
+
   test('one undo takes back a command with what was typed for it', async () => {
     await open({ value: doc(paragraph()) });
     await type('/');
