@@ -488,6 +488,28 @@ test('entries that are pinned in quick succession all stay pinned', async () => 
   expect(await page.$eval('aside [role=textbox]', ({ textContent }) => textContent)).toBe('And then?');
 });
 
+test('a question that is sent right after attaching an entry in a new chat contains that entry', async () => {
+  await program.call('loreEntries.create', { novelId: 'novel', name: 'Bell', description: 'Cast in 1702.' });
+  await beginChat('Nothing.');
+  await click('Create new chat');
+  await page.waitForSelector('article', { hidden: true });
+  const answer = holdFirstAnswer(chat.createConversation.channel);
+  await click('Attach story context');
+  await page.locator('[role=dialog] ::-p-text(Bell)').click();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  const questions: string[] = [];
+  models.setting.play = ({ messages }) => {
+    questions.push(messages.map(({ content }) => content).join());
+    return { text: 'The keeper.' };
+  };
+  await ask('Who cast it?');
+  await answer();
+  await untilMessages(2);
+  await untilReplied();
+  expect(questions[0]).toContain('Cast in 1702.');
+});
+
 test('a double click creates only one chat', async () => {
   const goTo = (path: string) =>
     page.evaluate((hash) => {

@@ -49,11 +49,11 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
     if (!isSent) restoreDraft({ conversationId, novelId, ...target }, message);
   };
   const attach = async (attachment: ChatAttachmentRef) => {
-    const target = await ensureChat();
-    if (!target) return;
-    const chatNovelId = conversation ? conversation.novelId : novelId;
-    await offerNovelLink(thread, { id: target.conversationId, novelId: chatNovelId }, attachment);
+    // Before the chat is created, because the writer may already send the question meanwhile.
     change(withAttachment(attachment));
+    const target = await ensureChat();
+    const chatNovelId = conversation ? conversation.novelId : novelId;
+    if (target) await offerNovelLink(thread, { id: target.conversationId, novelId: chatNovelId }, attachment);
   };
   const onTogglePin = (attachment: ChatAttachmentRef) => {
     // An attachment that is no longer pinned stays attached to the next message.

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useLayoutEffect, useRef } from 'react';
+import { useLayoutEffect } from 'react';
 import { chatQueries } from '../chat-queries';
 import { useStoredDraft } from '../draft-store';
 import { includesAttachment } from './attachments';
@@ -17,13 +17,10 @@ const emptyDraft: ChatDraft = { text: '', attachments: [] };
 /** The draft of a chat. Every change is stored at once. */
 export function useChatDraft(owner: DraftOwner) {
   const key = draftKey(owner);
-  // Adding an attachment can create the chat first. `change` is called after that, and belongs to the new chat.
-  const latest = useRef(key);
-  latest.current = key;
   const change = (next: Partial<ChatDraft> | ((draft: ChatDraft) => Partial<ChatDraft>)) => {
-    const before = chatDrafts.read(latest.current) ?? emptyDraft;
+    const before = chatDrafts.read(key) ?? emptyDraft;
     const draft = { ...before, ...(next instanceof Function ? next(before) : next) };
-    chatDrafts.write(latest.current, draft.text || draft.attachments.length > 0 ? draft : null);
+    chatDrafts.write(key, draft.text || draft.attachments.length > 0 ? draft : null);
   };
   return { draft: useStoredDraft(chatDrafts, key, (kept) => kept ?? emptyDraft), change };
 }
