@@ -1,9 +1,11 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
+import { delayAnswer } from '../support/delayed-requests';
 import { startModels } from '../support/models';
 import { callMember, startProgram } from '../support/program';
-import { eventually, holdsText, patience } from '../support/waiting';
+import { deferred, eventually, holdsText, patience } from '../support/waiting';
 
 let models: Awaited<ReturnType<typeof startModels>>;
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -146,6 +148,21 @@ test('the writer goes on with a question after merging the window in which they 
   await merge(window);
   await main.keyboard.type(' it?');
   await holds(main, 'Who rang it?');
+});
+
+test('a chat whose window was closed can be chosen again, even if an older list of windows arrives after that', async () => {
+  const window = await detach('Plot');
+  await untilShown(main, 'Names');
+  const [isReached, letGo] = deferred();
+  delayAnswer(program, chat.listDetached.channel, () => isReached);
+  await clickTab(main, 'Note Book');
+  await clickTab(main, 'Chat');
+  await main.waitForSelector(field);
+  await close(window);
+  letGo();
+  // The page receives answers in order, so it has the older list then.
+  await program.call('chat.listDetached');
+  await choose(main, 'Plot');
 });
 
 test('opening a chat window does not take over the question typed in a new chat', async () => {

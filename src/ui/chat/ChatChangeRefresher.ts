@@ -30,6 +30,8 @@ export function ChatChangeRefresher() {
       ),
       chat.onWindowState(({ detachedConversationIds }) => {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
+        // An answer that is still on its way may be older, and would lock the chat of a closed window.
+        readAgain(client, { queryKey: chatQueries.detached });
         // The program also sends this event when a chat is deleted, so the lists must be loaded again.
         readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
       }),
