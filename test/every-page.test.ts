@@ -112,6 +112,16 @@ test('in a small window, the chosen tab of the settings and a long title to expo
   expect(cut).toEqual({ tab: 0, title: 0 });
 });
 
+test('a long title of an act takes one line in the menu of the manuscript', async () => {
+  const { page, call } = program;
+  const title = 'The night in which the ferry did not come and nobody in the harbour slept';
+  await call('acts.update', ids.actId, { title });
+  await startAt('/novels/:novelId/manuscript/:view', looks[0]!);
+  await page.locator('[aria-label^="Novel view"]').click();
+  const heading = await page.waitForSelector('[role=menu] li::-p-text(The night)');
+  expect(await heading!.evaluate(({ clientHeight }) => clientHeight)).toBeLessThan(40);
+});
+
 test('a font that loads late does not move controls', async () => {
   const { browser } = program.program.desktop.connection;
   const { send } = browser;

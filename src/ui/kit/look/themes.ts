@@ -155,10 +155,18 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       textTransform: 'uppercase',
       fontSize: '0.75rem',
     })),
-    // A sticky heading would need the background colour of its menu.
     MuiListSubheader: {
+      // A sticky heading would need the background colour of its menu.
       defaultProps: { disableSticky: true },
-      ...styles({ root: { backgroundColor: 'transparent' } }),
+      ...styles({
+        root: {
+          backgroundColor: 'transparent',
+          // Some headings are names that the writer has chosen. The lines of a long one would stand far apart.
+          overflow: 'hidden',
+          textOverflow: 'ellipsis',
+          whiteSpace: 'nowrap',
+        },
+      }),
     },
     MuiMenuItem: root((theme) => ({
       fontSize: '0.875rem',
