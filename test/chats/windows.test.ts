@@ -165,6 +165,25 @@ test('a chat whose window was closed can be chosen again, even if an older list 
   await choose(main, 'Plot');
 });
 
+test('a long title is readable in a narrow chat window and in the list beside the sidebar', async () => {
+  const title = 'Why nobody in the harbour slept in the night in which the ferry did not come';
+  await callMember(main, 'chat.updateConversation', [{ conversationId: chats.Plot.id, data: { title } }]);
+  await untilShown(main, 'Why nobody');
+  const chatWindow = await detach('Plot');
+  await chatWindow.setViewport({ width: 420, height: 650 });
+  const edges = await chatWindow.evaluate(() => {
+    const button = document.querySelector('header button')!.getBoundingClientRect();
+    return { button: button.right, title: document.querySelector('h1')!.getBoundingClientRect().left };
+  });
+  expect(edges.title).toBeGreaterThan(edges.button);
+
+  await main.setViewport({ width: 1000, height: 650 });
+  await open((await main.evaluate(() => location.hash)).replace(/^#(.*)\/manuscript.*/, '$1/chats'));
+  const row = await main.waitForSelector('#main-content li p::-p-text(Why nobody)');
+  expect(await row!.evaluate(({ clientWidth }) => clientWidth)).toBeGreaterThan(200);
+  await main.setViewport(null);
+});
+
 test('opening a chat window does not take over the question typed in a new chat', async () => {
   await click(main, 'Create new chat');
   await type(main, 'Who rang');

@@ -47,7 +47,7 @@ export function ChatConversationList(props: ChatConversationListProps) {
       {isLoading && <LoadingIndicator />}
       {!isLoading && conversations.length === 0 && <NoChats />}
       {conversations.length > 0 && (
-        <Card variant="outlined" {...list}>
+        <Card variant="outlined" {...list} sx={{ containerType: 'inline-size' }}>
           <List disablePadding>
             {conversations.map((chat) => (
               <ChatRow
@@ -133,7 +133,8 @@ function Time({ label, time }: { label: string; time: string | null }) {
   const locale = useLocale();
   const date = time && new Date(time).toLocaleDateString(locale, { dateStyle: 'medium' });
   return (
-    <Box sx={{ display: { xs: 'none', md: 'block' }, minWidth: 110 }}>
+    // Beside the sidebar of a small window, the title needs the room.
+    <Box sx={{ minWidth: 110, '@container (max-width: 640px)': { display: 'none' } }}>
       <Typography variant="caption" color="text.secondary" component="p">
         {label}
       </Typography>

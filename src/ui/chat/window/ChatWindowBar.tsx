@@ -23,7 +23,7 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
       left={<MergeButton chatWindow={chatWindow} />}
       center={
         isRenaming && conversation ? (
-          <Box data-window-chrome-skip sx={{ width: 320 }}>
+          <Box data-window-chrome-skip sx={{ ...remainingWidth, maxWidth: 320 }}>
             <ChatTitleField
               title={shownChatTitle(conversation)}
               onRename={chatWindow.rename}
@@ -38,6 +38,9 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
     />
   );
 }
+
+/** Takes what the buttons leave free. The width of a long title would push it over the button before it. */
+const remainingWidth = { width: 0, flexGrow: 1 } as const;
 
 function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
   const translate = useTexts();
@@ -74,7 +77,7 @@ function Heading({ chatWindow, renameButton }: HeadingProps) {
   const translate = useTexts();
   const title = (conversation && shownChatTitle(conversation)) || translate('chat.window.titleFallback');
   return (
-    <Box sx={{ display: 'flex', alignItems: 'center', width: 1 }}>
+    <Box sx={{ ...remainingWidth, display: 'flex', alignItems: 'center' }}>
       <Box sx={{ flex: '1 1 0', minWidth: 0, mr: 1, textAlign: 'center' }}>
         <Typography variant="subtitle1" component="h1" noWrap>
           {title}
