@@ -90,6 +90,15 @@ test('the details of the active note and of the focused entry in the history are
   expect(await inspectPage(page)).toEqual([]);
 });
 
+test('the buttons and labels of a card above the page are readable (dark)', async () => {
+  const { page } = program;
+  await startAt('/novels/:novelId/manuscript/:view', looks[1]!);
+  await page.locator('[aria-label="Перевірки тексту"]').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(Далі)');
+  await untilCalm(page);
+  expect(await inspectPage(page)).toEqual([]);
+});
+
 test('in a small window, the chosen tab of the settings and a long title to export are whole', async () => {
   const { page, call } = program;
   const size = page.viewport();

@@ -309,7 +309,14 @@ const markedInPrimary = styles({ colorPrimary: { '&.Mui-checked': { color: darkS
 /** Removes the lighter shade of elevated surfaces, on which small text would have too little contrast. */
 const asDarkAsThePage = styles({ paper: { backgroundImage: 'none' } });
 /** The background of menus and cards. It is as light as the contrast of small text allows. */
-const raised = { '--ground': '#353535', backgroundColor: 'var(--ground)', backgroundImage: 'none' };
+const raised = {
+  '--ground': '#353535',
+  backgroundColor: 'var(--ground)',
+  backgroundImage: 'none',
+  // On this background, the usual colours of buttons and labels would have too little contrast.
+  '& .MuiButton-outlined:not(:hover)': { backgroundColor: 'transparent' },
+  '& .MuiInputLabel-root:not(.Mui-error)': { color: darkScale[300] },
+};
 
 export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
   palette: {
