@@ -147,6 +147,20 @@ test('two quick steps lead from the third answer to the first, even if the secon
   await page.waitForSelector('article::-p-text(The first answer.)');
 });
 
+test('an edit that begins right after a step to another answer is for that one, even if it loads late', async () => {
+  await beginChat('The first answer.');
+  await regenerate('The second answer.');
+  delayRequest(program, chat.listMessages.channel, shortDelay);
+  await click('Previous branch');
+  await click('Edit this reply');
+  await page.keyboard.type(' Or was it?');
+  await holdsText(page, editedReply, 'The first answer. Or was it?');
+  await clickText('Save');
+  await eventually(async () =>
+    expect((await storedMessages()).at(-1)!.content).toBe('The first answer. Or was it?'),
+  );
+});
+
 test('a new reply stays in the chat until the branch that the writer has chosen meanwhile is loaded', async () => {
   await beginChat('The first answer.');
   delayAnswer(program, chat.listMessages.channel, shortDelay);

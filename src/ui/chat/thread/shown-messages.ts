@@ -61,13 +61,16 @@ export function useShownMessages(
       toolInvocations: [...earlier.filter(({ messageId }) => messageId !== replyId), ...toolInvocations],
     });
   };
-  /** `replyId` is the message with the content of the stream. `areAllStored` is false while the stream is shown. */
+  /**
+   * `replyId` is the message with the content of the stream. `areAllStored` is false while the stream is shown, or still
+   * the previous branch.
+   */
   return {
     messages,
     isStreaming: isStreamedHere || isStreamedElsewhere,
     isStreamedElsewhere,
     replyId,
-    areAllStored: !isStreamVisible,
+    areAllStored: !isStreamVisible && shownBranchId === branchId,
     keepStreamedReply,
   };
 }
