@@ -316,6 +316,20 @@ test('a copy includes the last typed letters, and can be exported and imported a
   await expect.poll(copies).toBe(2);
 });
 
+test('after a prompt was copied or opened in the library by keyboard, its entry in the list has the focus', async () => {
+  await page.focus('[aria-label="Prompt options"]');
+  await page.keyboard.press('Enter');
+  await (await page.waitForSelector('[role=menuitem]::-p-text(Duplicate Prompt)'))!.press('Enter');
+  await page.waitForSelector(`[data-stop][aria-current]:focus ::-p-text(${prompt.name} \\(Copy\\))`);
+
+  const all = await call<Prompt[]>('prompts.getList', { perPage: 500 });
+  const { id, libraryPromptId } = all.find((one) => one.libraryPromptId)!;
+  await page.focus(`[data-stop="${id}"]`);
+  await page.keyboard.press('Enter');
+  await (await page.waitForSelector('button[aria-label="View in Prompt Library"]'))!.press('Enter');
+  await page.waitForSelector(`[data-stop="${libraryPromptId}"]:focus`);
+});
+
 test('a copy that is ready late does not replace a prompt that was selected since', async () => {
   const other = await call<Prompt>('prompts.create', { name: `Beside ${prompt.name}`, type: 'chat' });
   const otherName = `input[value="${other.name}"]`;

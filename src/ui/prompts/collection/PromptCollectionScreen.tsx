@@ -2,6 +2,7 @@ import { Box, Card, Tab, Tabs, type Theme, Typography, useMediaQuery } from '@mu
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { PromptEditor } from '../editor/PromptEditor';
 import { PromptLibraryDetail } from '../library/PromptLibraryDetail';
 import { PromptLibraryList } from '../library/PromptLibraryList';
@@ -40,9 +41,14 @@ export function PromptCollectionScreen({
     setSelected({ my: promptId, library: '' });
   };
   useLinkedPrompt(show);
+  const shownId = selected[tab];
+  useEffect(() => {
+    // The button that copied or opened this prompt is gone with the one shown before.
+    if (shownId && document.activeElement === document.body) focusFieldWhenReady(`[data-stop="${shownId}"]`);
+  }, [shownId]);
 
   const list = {
-    selectedId: selected[tab],
+    selectedId: shownId,
     onSelect: (id: string) => show(tab, id),
     search: searched[tab],
     onSearch: (text: string) => setSearched((texts) => ({ ...texts, [tab]: text })),
@@ -68,7 +74,7 @@ export function PromptCollectionScreen({
             <Tab value="library" label={translate('prompts.tabs.promptLibrary')} />
           </Tabs>
         }
-        shownId={selected[tab]}
+        shownId={shownId}
         height={height}
       />
     </>
