@@ -121,6 +121,22 @@ test('in a small window, the chosen tab of the settings and a long title to expo
   expect(cut).toEqual({ tab: 0, title: 0 });
 });
 
+test('a long word in the title of the novel is whole in the bar of a small window', async () => {
+  const { page, call } = program;
+  const size = page.viewport();
+  onTestFinished(() => page.setViewport(size));
+  await page.setViewport({ width: 1000, height: 650 });
+  const title = 'Надзвичайно довга назва роману про човнярів і ліхтарників';
+  const novel = (await call('novels.create', { title })) as { data: { id: string } };
+  await startAt(`/novels/${novel.data.id}/storyboard`, looks[1]!);
+  await page.locator('[aria-label="Згорнути бічну панель"]').click();
+  await page.waitForSelector('[aria-label="Розгорнути бічну панель"]');
+  await untilCalm(page);
+  const problems = await inspectPage(page);
+  await page.locator('[aria-label="Розгорнути бічну панель"]').click();
+  expect(problems).toEqual([]);
+});
+
 test('a long title of an act takes one line in the menu of the manuscript', async () => {
   const { page, call } = program;
   const title = 'The night in which the ferry did not come and nobody in the harbour slept';

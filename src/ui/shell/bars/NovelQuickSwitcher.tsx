@@ -106,7 +106,12 @@ function CurrentNovel(props: { title: string; updatedAt?: string; isOneLine: boo
 }
 
 const oneLine = { display: 'block', whiteSpace: 'nowrap', textOverflow: 'ellipsis' } as const;
-const twoLines = { display: '-webkit-box', WebkitLineClamp: 2, WebkitBoxOrient: 'vertical' } as const;
+const twoLines = {
+  display: '-webkit-box',
+  WebkitLineClamp: 2,
+  WebkitBoxOrient: 'vertical',
+  overflowWrap: 'anywhere',
+} as const;
 
 /** The width from which the title has one line and the date is below it, in pixels. */
 const widthForOneLine = { default: 240, compact: 190 };
