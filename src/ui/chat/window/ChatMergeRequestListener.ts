@@ -1,8 +1,16 @@
 import { useEffect } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
+import type { ChatMergeRequest } from '#shared/records/windows';
 import { bridge } from '../../kit/bridge';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
-import { showInSidebar } from '../../kit/pending-chat-merge';
+import { questionInSidebar, showInSidebar } from '../../kit/pending-chat-merge';
+
+/** The writer goes on with the question that they were typing in the chat's own window. */
+function showMerged(chat: ChatMergeRequest) {
+  showInSidebar(chat);
+  focusFieldWhenReady(questionInSidebar(chat.conversationId));
+}
 
 /** Shows a chat in the sidebar after its own window was merged into the main window. */
 export function ChatMergeRequestListener() {
@@ -12,7 +20,7 @@ export function ChatMergeRequestListener() {
     () =>
       bridge.chat.onMergeRequest((merge) => {
         if (!merge.novelId) return;
-        showInSidebar(merge);
+        showMerged(merge);
         const manuscript = `/novels/${merge.novelId}/manuscript`;
         // If the manuscript is open already, it keeps its scroll position and open menus.
         if (!location.hash.startsWith(`#${manuscript}`)) navigate(manuscript);
@@ -29,7 +37,7 @@ function useChatInAddress() {
   const conversationId = searchParams.get('chat');
   useEffect(() => {
     if (!conversationId || !novelId) return;
-    showInSidebar({ conversationId, novelId });
+    showMerged({ conversationId, novelId });
     setSearchParams({}, { replace: true });
   }, [conversationId, novelId, setSearchParams]);
 }

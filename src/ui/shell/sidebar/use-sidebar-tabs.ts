@@ -62,8 +62,6 @@ export function OpenChatListener({ open }: { open: (panel: Panel) => void }) {
     clearPendingChatMerge();
     open('chat');
     setActiveChatConversationId(merge.conversationId);
-    // The writer goes on with the question that they were typing in the chat's own window.
-    focusFieldWhenReady(`aside [data-chat="${merge.conversationId}"] [data-disabled=false] .ProseMirror`);
   }, [novelId, open, setActiveChatConversationId]);
 
   useEffect(takeMergedChat, [takeMergedChat]);
