@@ -576,8 +576,7 @@ test.each([
   '%s does not replace a page that was opened while it was made',
   async (_, { channel }, path, button, notice) => {
     await go(path);
-    await page.$eval('#title', (field) => (field as HTMLInputElement).select()).catch(() => undefined);
-    await page.keyboard.type('The Late Weir');
+    if (path.endsWith('create')) await replaceText('#title', 'The Late Weir');
     const made = delayAnswer(program, channel, () =>
       page.waitForFunction(() => location.hash.startsWith('#/prompts')),
     );

@@ -489,7 +489,8 @@ test('the end of a summary that is higher than the window is reached without lea
   const { sceneIds } = await openNovel(paragraphs(...longNight, ...longNight, ...longNight));
   await call('scenes.update', sceneIds[0]!, { summary: [...longNight, ...longNight].join('\n') });
   await page.waitForSelector('.scene-summary ::-p-text(Line 39)');
-  await page.click('.scene-summary [role=textbox]', { offset: { x: 5, y: 5 } });
+  const { x, y } = (await (await page.$('.scene-summary [role=textbox]'))!.boundingBox())!;
+  await page.mouse.click(x + 5, y + 5);
   await page.waitForSelector('.scene-summary .ProseMirror:focus');
   await pressWithControl(page, 'End');
   await page.keyboard.type(' Rain.');
