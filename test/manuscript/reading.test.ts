@@ -405,6 +405,7 @@ test('without a match further down, find begins in the scene being read, even wh
   const night = paragraphs('The keeper waits.', ...longNight);
   const { sceneIds } = await openNovel(night, night);
   await putCaretAfter(page, sceneIds[1]!, 'Line 39');
+  await page.keyboard.press('Shift');
   await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
   const [isCalm, calmDown] = deferred();
   delayRequest(program, novelViewPositions.get.channel, () => isCalm);
