@@ -173,7 +173,7 @@ test('floaters are still there when the writer leaves the manuscript and comes b
   const { router } = running.program;
   const handleRequest = router.handleRequest.bind(router);
   const [isBack, comeBack] = deferred();
-  // What the overlay reports after the manuscript was left arrives when that is open again.
+  // The overlay's last report arrives late, when the manuscript is open again.
   const requests = vi.spyOn(router, 'handleRequest').mockImplementation(async (channel, payload, page) => {
     if (channel === floaterOverlay.syncPinnedSources.channel) await isBack;
     const answer = handleRequest(channel, payload, page);

@@ -248,7 +248,7 @@ test('a word is typed without delay into a dictionary with thousands of words', 
   await page.locator('[placeholder="+ Add Words"]').click();
   const start = performance.now();
   await page.keyboard.type('Quenzelisk');
-  // It takes 0.4 s, and 9 s when each key renders all words.
+  // The word takes 0.4 s, but 9 s if each key renders the whole dictionary.
   expect(performance.now() - start).toBeLessThan(4000);
 });
 

@@ -308,7 +308,7 @@ test('going back from the prompts leads to the top of the novel if the writer wa
   const { novelId, sceneIds } = await writeNovel(program, paragraphs(...longNight), paragraphs(...longNight));
   const [first, second] = sceneIds as [string, string];
   for (const id of [second, first]) await open(page, `#/novels/${novelId}/manuscript/all/${second}`, id);
-  // Until the first key, the page keeps scrolling to the place where it was opened.
+  // The page keeps scrolling to the place where it was opened until the first key.
   await page.keyboard.press('Shift');
   await page.evaluate(() => scrollTo(0, 0));
   await putCaretAfter(page, first, longNight[0]!);
@@ -327,7 +327,7 @@ test('letters for the last scene of a long novel do not wait until all others ha
   await call('novels.update', novelId, { title: 'The Long Mole' });
   for (const id of [last, first]) await open(page, `#/novels/${novelId}/manuscript/all/${last}`, id);
   await putCaretAfter(page, last, 'Low');
-  // Until the first key, the page keeps scrolling to the place where it was opened.
+  // The page keeps scrolling to the place where it was opened until the first key.
   await page.keyboard.press('Shift');
   await page.evaluate(() => scrollTo(0, 0));
   const remembered = () => page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
@@ -392,7 +392,7 @@ test('each novel opens at the line where it was left, or at its top with the tit
   const read = await writeNovel(program, paragraphs(...longNight));
   const go = async ({ novelId, sceneIds }: typeof read) => {
     await open(page, `#/novels/${novelId}/manuscript`, sceneIds[0]!);
-    // Until the first key, the page keeps scrolling to the place where it was opened.
+    // The page keeps scrolling to the place where it was opened until the first key.
     await page.keyboard.press('Shift');
   };
   const isLeftAt = ({ novelId }: typeof read, line: string) =>

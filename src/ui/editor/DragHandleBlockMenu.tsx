@@ -52,7 +52,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
           top: 0,
           left: 0,
           display: 'flex',
-          // In a narrow manuscript, the margin beside the text has room for only one button.
+          // The margin beside a narrow text has room for only one button.
           '@container (max-width: 640px)': { flexDirection: 'column' },
           translate: place && `calc(${place.left}px - 100% - 6px) ${place.top - 2}px`,
           opacity: place ? 1 : 0,

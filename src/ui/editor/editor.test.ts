@@ -1034,7 +1034,7 @@ describe('pasted text', () => {
 
   test.each([
     ['pasteHTML', 'Анд&shy;рі&#1080;&#774; їхав.'],
-    // From a PDF, "й" often comes as two characters.
+    // The letter "й" often comes from a PDF as two characters.
     ['pasteText', 'Анд\u00adрій їхав.'.normalize('NFD')],
   ] as const)('has the letters that the writer types: %s', async (...pasted) => {
     await open({ value: doc(paragraph()) });

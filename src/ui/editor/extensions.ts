@@ -127,7 +127,7 @@ export function buildEditorExtensions({
     EnterKey,
     FoldedBlocks,
     DragBetweenEditors,
-    // It reads the characters that the cleaned HTML has in place of entities.
+    // Entities such as `&shy;` are characters only in the cleaned HTML, and the last extension cleans first.
     PastedLetters,
     PastedHtml,
     placeholder(ui?.placeholder ?? defaultPlaceholder),

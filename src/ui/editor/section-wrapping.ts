@@ -10,7 +10,7 @@ export const toggleQuote: Command = ({ tr, state: { schema } }) => {
   return unwrap(tr, quote) || wrap(tr, quote) !== undefined;
 };
 
-/** Does the same with a section, and focuses its name. */
+/** Wraps the selected blocks in a section and focuses its name. Inside a section, takes the blocks out instead. */
 export function toggleSection({ state: { tr, schema }, view }: Editor) {
   const section = schema.nodes.collapsible!;
   if (unwrap(tr, section)) {

@@ -90,7 +90,7 @@ function correctionOf(
   if (corrected === null || corrected === typedText) return;
   const replacesApostrophe = corrected.length > typedText.length;
   const tr = state.tr.insertText(corrected, replacesApostrophe ? from - 1 : from, to);
-  // If the whole text was selected, it still is, and the next character would replace this one.
+  // A selection of the whole text would stay, and the next character would replace this one.
   return tr.selection.empty ? tr : tr.setSelection(Selection.atEnd(tr.doc));
 }
 

@@ -247,7 +247,7 @@ export class FloaterOverlay {
     });
   }
 
-  /** Not while the overlay is off: the manuscript may be open again, with floaters that are not loaded yet. */
+  /** The pins are not sent while the overlay is off: a manuscript that is open again may not have loaded them yet. */
   private sendPinnedSources() {
     const sourceIds = [...new Set(this.view.floaters.flatMap(({ sourceId }) => sourceId ?? []))];
     const sources = sourceIds.join('|');

@@ -132,7 +132,7 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
   const [editor, setEditor] = useState<Editor | null>(null);
   const searchHighlights = useSearchedText(scene.id, 'summary', editor);
   usePageEvent('tamberlyn:storyRestored', ({ entries }) => {
-    // Only the program knows now what the words typed after the undone summary have replaced.
+    // The editor's own history no longer fits: its steps would replace words that the undone summary had.
     const isUndone = entries.some(
       ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
     );

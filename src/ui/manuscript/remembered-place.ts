@@ -156,7 +156,7 @@ export function useRememberedPlace(options: RememberedPlace) {
         ...(caret && { caret: placeAt(caret.sceneId, caret.editor, caret.from) }),
         view: viewIn(pathname),
       };
-      // When the writer leaves, the next page may already have pushed the text out of sight. The last line stays then.
+      // The last line stays if the next page has already pushed the text out of sight.
       writeStored('sessionStorage', entry, { ...readStored<Place>('sessionStorage', entry, {}), ...place });
       if (!isRemembered) return;
       // The former caret stays until a text of this page has one.

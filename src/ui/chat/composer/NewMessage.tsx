@@ -49,7 +49,7 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
     if (!isSent) restoreDraft({ conversationId, novelId, ...target }, message);
   };
   const attach = async (attachment: ChatAttachmentRef) => {
-    // Before the chat is created, because the writer may already send the question meanwhile.
+    // The writer may send the question while the chat is still being created.
     change(withAttachment(attachment));
     const target = await ensureChat();
     const chatNovelId = conversation ? conversation.novelId : novelId;

@@ -133,7 +133,7 @@ function Time({ label, time }: { label: string; time: string | null }) {
   const locale = useLocale();
   const date = time && new Date(time).toLocaleDateString(locale, { dateStyle: 'medium' });
   return (
-    // Beside the sidebar of a small window, the title needs the room.
+    // The title needs the room in a small window with the sidebar.
     <Box sx={{ minWidth: 110, '@container (max-width: 640px)': { display: 'none' } }}>
       <Typography variant="caption" color="text.secondary" component="p">
         {label}

@@ -313,7 +313,7 @@ const raised = {
   '--ground': '#353535',
   backgroundColor: 'var(--ground)',
   backgroundImage: 'none',
-  // On this background, the usual colours of buttons and labels would have too little contrast.
+  // Buttons and labels in their usual colours would have too little contrast here.
   '& .MuiButton-outlined:not(:hover)': { backgroundColor: 'transparent' },
   '& .MuiInputLabel-root:not(.Mui-error)': { color: darkScale[300] },
 };

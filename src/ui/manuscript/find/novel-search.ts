@@ -174,7 +174,7 @@ export class NovelSearch {
   private keepActive(matches: NovelSearchMatch[]) {
     const { matches: before, activeMatch } = this.state;
     const same = matches.find(({ id }) => id === activeMatch?.id);
-    // When the words of a match are replaced, the next one in the text takes its id.
+    // The id of a match whose words were replaced goes to the next one in the text.
     const isKept = same && (same.from === activeMatch!.from || matches.length === before.length);
     this.isAhead ||= !isKept;
     this.show(matches, isKept ? same : (matches[before.indexOf(activeMatch!)] ?? matches[0] ?? null));

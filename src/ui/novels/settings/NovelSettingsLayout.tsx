@@ -43,7 +43,7 @@ export function NovelSettingsLayout() {
             key={path}
             value={path}
             label={translate(label)}
-            // Without the icons, the tabs of every language fit into a small window beside the sidebar.
+            // The tabs fit into a small window beside the sidebar only without icons.
             icon={<Icon fontSize="small" sx={{ display: { xs: 'none', lg: 'block' } }} />}
             iconPosition="start"
           />
