@@ -1,12 +1,11 @@
 /**
- * Replaces the printed apostrophe and the Ukrainian letter ʼ with the apostrophe of the keyboard, so that names,
- * filters and searches treat them alike. The length of the text stays the same.
+ * Replaces characters that look like one of the keyboard, so that names, filters and searches treat them alike: the
+ * printed apostrophe, the Ukrainian letter ʼ, and no-break spaces and hyphens, of which pasted text and texts of models
+ * have many. The length of the text stays the same.
  */
-export const plainApostrophes = (text: string) => text.replace(/[’ʼ‘]/g, "'");
-
-/** Also replaces no-break spaces and hyphens, which look like others. Pasted text and texts of models have many. */
 export const plainCharacters = (text: string) =>
-  plainApostrophes(text)
+  text
+    .replace(/[’ʼ‘]/g, "'")
     .replace(/[\u00a0\u202f]/g, ' ')
     .replaceAll('\u2011', '-');
 

@@ -1,4 +1,4 @@
-import { AFTER_APOSTROPHE, plainApostrophes, plainCharacters } from './apostrophes';
+import { AFTER_APOSTROPHE, plainCharacters } from './apostrophes';
 import type { TextRange } from './records/search';
 
 export interface TextOccurrence extends TextRange {
@@ -64,7 +64,7 @@ export function prepareSearch(text: string, caseSensitive: boolean) {
 }
 
 const isJoinedAt = (text: string, apostrophe: number) =>
-  JOINED_LETTERS.test(plainApostrophes(text.slice(Math.max(0, apostrophe - 1), apostrophe + 2)));
+  JOINED_LETTERS.test(plainCharacters(text.slice(Math.max(0, apostrophe - 1), apostrophe + 2)));
 // Two code units are checked, since one character may take both.
 export const beginsWord = (text: string, from: number) =>
   !WORD_END.test(text.slice(Math.max(0, from - 2), from)) && !isJoinedAt(text, from - 1);

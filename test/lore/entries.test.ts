@@ -95,8 +95,16 @@ test('each undo reverts the typing between two pauses, in fields and in formatte
   await page.keyboard.type(' She sings.');
   await untilSaved(async () => (await described()) === 'She rows. She sings.');
 
-  for (const expected of ['She rows.', '']) {
-    await pressWithControl('z');
+  const steps = [
+    ['z', 'She rows.'],
+    ['z', ''],
+    ['y', 'She rows.'],
+    ['y', 'She rows. She sings.'],
+    ['z', 'She rows.'],
+    ['z', ''],
+  ] as const;
+  for (const [key, expected] of steps) {
+    await pressWithControl(key);
     await eventually(async () => expect(await text()).toBe(expected));
   }
   await untilSaved(async () => (await described()) === '');
@@ -120,6 +128,8 @@ test('an undo right after removing a detail restores the words that were typed t
     (await call<LoreEntry>('loreEntries.getOne', id)).loreEntriesToLoreFields?.map(({ content }) => content);
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('A doctor.');
   await page.locator(`#lore-detail-${past}`).click();
   await page.keyboard.type('She rowed');
   await page.locator('[aria-label="Options for Past"]').click();
@@ -127,6 +137,7 @@ test('an undo right after removing a detail restores the words that were typed t
   await eventually(async () => expect(await details()).toEqual([]));
   await pressWithControl('z');
   await eventually(async () => expect(await details()).toEqual([{ textarea: { contents: 'She rowed' } }]));
+  expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('A doctor.');
 });
 
 test.each(['Enter', 'Tab'] as const)('%s moves from the name of a note to its text', async (key) => {

@@ -165,6 +165,19 @@ test('after one undo too many, redo restores the text and the caret', async () =
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
 });
 
+test('redo restores the text also after the outline was hidden', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type(' Fog. Rain.');
+  await pressWithControl(page, 'z');
+  await eventually(async () => expect(await shown(page, scene)).not.toContain('Rain'));
+  await page.locator('[aria-label="Hide outline"]').click();
+  await page.waitForSelector('[aria-label="Hide outline"]', { hidden: true });
+  await pressWithControl(page, 'y');
+  await eventually(async () => expect(await shown(page, scene)).toBe('Low tide. Fog. Rain.'));
+});
+
 test('the text shows an undo that reverts more steps than the history menu lists', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('As it was.'));
   const [sceneId] = sceneIds as [string];

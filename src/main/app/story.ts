@@ -61,8 +61,9 @@ export function buildStory({ db, unsentRequests }: { db: Database; unsentRequest
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
   const saveUnsent = (id: string) => {
+    // A model may delete several records in one transaction. What the writer has typed there is a step of its own.
+    undoLog.rows.endSteps();
     unsentRequests?.saveRecord(id);
-    // The record is deleted in the same transaction.
     undoLog.rows.endSteps();
   };
   const entityServices = { undoLog, mentions, searchIndex: entitySearchIndex, saveUnsent };

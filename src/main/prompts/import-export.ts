@@ -328,14 +328,14 @@ function resolveImportedModelRecords(
   if (!models.length) return [];
   const connections = db.select().from(llmProvidersTable).all();
   return models.flatMap((model, index) => {
-    const { name = '', modelId = null, position = index, settings = {} } = model;
+    const { name = '', modelId, position = index, settings = {} } = model;
     const { connectionId, connectionName, providerKey } = model;
     const named = connectionName ? connections.filter((other) => other.name === connectionName) : [];
     const found =
       connections.find((other) => other.id === connectionId) ??
       named.find((other) => other.providerKey === providerKey) ??
       (named.length === 1 ? named[0] : undefined);
-    if (found) return [{ name, connectionId: found.id, modelId, position, settings }];
+    if (found) return [{ name, connectionId: found.id, modelId: modelId || null, position, settings }];
     log.warn(`Skipped model ${name || modelId || `#${index + 1}`}: no matching connection was found.`);
     return [];
   });

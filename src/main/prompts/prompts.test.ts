@@ -342,6 +342,7 @@ test('an imported prompt of another program keeps everything that is recognized'
       models: [
         { connectionName: 'Studio', providerKey: 'ollama', modelId: 'm' },
         { connectionName: 'Studio', name: 'Which?' },
+        { connectionId: 'cloud', modelId: '' },
       ],
     },
   });
@@ -358,7 +359,10 @@ test('an imported prompt of another program keeps everything that is recognized'
       { position: 1, key: 'parts', type: 'content_selection', allowMultiple: true },
       { position: 2, key: 'freeText', type: 'custom_content', settings: { allowCustom: true } },
     ],
-    models: [{ connectionId: 'cloud', modelId: 'm', position: 0 }],
+    models: [
+      { connectionId: 'cloud', modelId: 'm', position: 0 },
+      { connectionId: 'cloud', modelId: null },
+    ],
   });
   expect(prompt.inputs![0]!.settings).toEqual({
     note: { enabled: true },

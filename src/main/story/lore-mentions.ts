@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, inArray, like, sql } from 'drizzle-orm';
-import { plainApostrophes } from '#shared/apostrophes';
+import { plainCharacters } from '#shared/apostrophes';
 import { docToPlainText, richTextToPlainText } from '#shared/documents/index';
 import {
   buildLoreMentionMatcher,
@@ -32,7 +32,7 @@ interface KnownNames {
   entriesByWord: Map<string, NamedEntry[]>;
 }
 
-const wordsOf = (text: string): string[] => plainApostrophes(text.toLowerCase()).match(/\p{L}+/gu) ?? [];
+const wordsOf = (text: string): string[] => plainCharacters(text.toLowerCase()).match(/\p{L}+/gu) ?? [];
 
 /** Entries with a name without letters are also listed under an empty word. */
 function groupByFirstWord(entries: NamedEntry[]): Map<string, NamedEntry[]> {

@@ -31,7 +31,7 @@ export interface TextChange extends TextSave, Pick<ScenePatch, '__basedOn' | '__
 interface TextSyncOptions
   extends Pick<
     AutosaveOptions<EditorValue>,
-    'statusKey' | 'delay' | 'reportsSteps' | 'onFailure' | 'onSettled'
+    'statusKey' | 'delay' | 'reportsSteps' | 'hasOwnSteps' | 'onFailure' | 'onSettled'
   > {
   /** The stored text that the page has read last. */
   stored: StoredText;
@@ -43,6 +43,8 @@ interface TextSyncOptions
   asRequest: (text: EditorValue, change: TextChange) => UnsentRequest | undefined;
   /** Reads the text after an undo; undefined if its record was deleted. */
   read: () => Promise<StoredText | undefined>;
+  /** Whether a change of the record was typed in this text. */
+  isTyped: (entry: UndoHistoryEntry) => boolean;
   /** Makes the text an undo step, before much of it is removed or another text changes. */
   keepStep?: (autosaver: EditSaver<EditorValue>) => void;
   /** The notice for a save whose words replaced those that another author had changed. */
@@ -120,13 +122,6 @@ export function isEmptyText(text: EditorValue): boolean {
 const isSameText = (one: EditorValue, other: EditorValue) =>
   isSameValue(one, other) || (isEmptyText(one) && isEmptyText(other));
 
-/** Whether a change of a scene, a note or a lore entry is one that was typed in a text of it. */
-function isTyped({ actionType, groupId, before, after }: UndoHistoryEntry): boolean {
-  if (actionType === 'scene.content.revision') return !groupId;
-  if (actionType !== 'lore.entry.update') return actionType === 'note.content';
-  return before?.description !== after?.description || !isSameValue(before?.fields, after?.fields);
-}
-
 /**
  * Saves a text while the writer types, and updates the editor when the text changes elsewhere. Scenes, notes and the
  * texts of the lore all use it.
@@ -135,6 +130,7 @@ export function useTextSync({
   stored,
   thing,
   read,
+  isTyped,
   keepStep = (autosaver) => autosaver.saveAsStep(),
   displacedNotice,
   ...options

@@ -2,7 +2,9 @@ import TextFormat from '@mui/icons-material/TextFormat';
 import { IconButton } from '@mui/material';
 import { useMemo } from 'react';
 import { toEditorDocument } from '#shared/documents/index';
-import type { LoreEntry } from '#shared/records/lore';
+import type { LoreEntry, LoreEntryPatch } from '#shared/records/lore';
+import type { UndoState } from '#shared/records/undo';
+import { isSameValue } from '#shared/same-value';
 import type { EditorValue } from '../editor/editor-value';
 import { isEmptyText, type TextChange, useTextSync } from '../editor/text-sync';
 import { useTexts } from '../i18n/use-texts';
@@ -54,11 +56,17 @@ export function LoreRichTextField({
     updatedAt: entry.updatedAt,
     hasDisplacedText: entry.hasDisplacedText,
   });
+  /** This text in a state of the undo history. */
+  const valueIn = (state: UndoState) =>
+    fieldId ? (state?.fields as LoreEntryPatch['fields'])?.[fieldId] : state?.description;
   const sync = useTextSync({
     statusKey: `lore-entry-${entry.id}-${key}`,
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: { text: document, updatedAt: entry.updatedAt },
     displacedNotice: 'editor.textDisplaced',
+    hasOwnSteps: true,
+    isTyped: ({ actionType, before, after }) =>
+      actionType === 'lore.entry.update' && !isSameValue(valueIn(before), valueIn(after)),
     save: async (text, change) => storedIn(await save(changeOf(text), saveOptionsOf(change))),
     asRequest: (text, change) => unsent(changeOf(text), saveOptionsOf(change)),
     async read() {

@@ -29,6 +29,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     delay: saveAfter,
     reportsSteps: true,
     displacedNotice: 'novels.notices.textDisplaced',
+    isTyped: ({ actionType, groupId }) => actionType === 'scene.content.revision' && !groupId,
     async save(content, change) {
       needsRevision.current = true;
       const hasRewriting = editor && holdsEditedRewriting(editor.state);

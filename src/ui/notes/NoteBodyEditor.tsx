@@ -28,6 +28,7 @@ export function NoteBodyEditor({ note, saved }: OpenNoteProps) {
     thing: { entityType: 'note', entityId: id },
     stored: textOf(note),
     displacedNotice: 'editor.textDisplaced',
+    isTyped: ({ actionType }) => actionType === 'note.content',
     asRequest: (content, change) => requestOf(notes.update, id, { content, ...change }),
     async save(content, change) {
       const saving = bridge.notes.update(id, { content, ...change }).then(({ data }) => data);

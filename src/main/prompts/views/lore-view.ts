@@ -1,5 +1,5 @@
 import { and, eq, or } from 'drizzle-orm';
-import { plainApostrophes } from '#shared/apostrophes';
+import { plainCharacters } from '#shared/apostrophes';
 import { findLoreMentions, namesOf } from '#shared/lore-mentions';
 import { TemplateObject } from '#shared/prompts/language/index';
 import type { Database } from '../../storage/database';
@@ -41,7 +41,7 @@ export class LoreView {
 
   /** The entry with this name or alias. Case and the kind of apostrophe do not matter, as in mentions. */
   named(name: string): LoreEntryForAi | undefined {
-    const plainName = plainApostrophes(name.trim().toLowerCase());
+    const plainName = plainCharacters(name.trim().toLowerCase());
     const isCalled = (entry: LoreEntryForAi) =>
       namesOf(entry).some((entryName) => entryName.toLowerCase() === plainName);
     return this.story.lore.entries.find(isCalled);
@@ -74,7 +74,7 @@ export class LoreView {
     const isIncludedAutomatically = (id: string) =>
       entries.some((entry) => entry.id === id && entry.aiVisibility !== 'manual');
     const povCharacter = this.story.povOf(scene)?.characterId;
-    const lowered = plainApostrophes(request.toLowerCase());
+    const lowered = plainCharacters(request.toLowerCase());
     // Only names that occur in the request are searched for, since a pattern of all names takes long to build.
     const possible = entries.filter((entry) =>
       namesOf(entry).some((name) => lowered.includes(name.toLowerCase())),

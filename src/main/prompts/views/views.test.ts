@@ -16,6 +16,8 @@ import {
 } from '../../storage/schema';
 import { ContextDataLoader } from '../context';
 import { buildScope } from '../scope';
+import { LoreView } from './lore-view';
+import { Story } from './story';
 
 const text = (...lines: string[]) =>
   lines.map((line) => ({ type: 'paragraph', content: [{ type: 'text', text: line }] }));
@@ -192,6 +194,13 @@ test('the context has the lore that is linked, always included, mentioned or the
     '{formatLoreAsXml(scene.references)} {asXml(scene.references)}': `<lore>\n  ${mill}\n</lore> ${mill}`,
   });
   await expectTexts({ '{lore.context}': [bob, style].join('\n') }, { sceneId: 's3' });
+});
+
+test('a request mentions an entry also if its name is written with a no-break space', () => {
+  const story = new Story(db, 'novel');
+  const scene = story.scenes.find(({ id }) => id === 's3')!;
+  const relevant = new LoreView(db, story).relevantTo(scene, 'Burn the\u00a0mill.');
+  expect(relevant?.entries.map(({ id }) => id)).toContain('mill');
 });
 
 test('an input renders the chosen items, and `without` removes those that are in the prompt already', async () => {

@@ -1,4 +1,4 @@
-import { plainApostrophes } from '#shared/apostrophes';
+import { plainCharacters } from '#shared/apostrophes';
 import {
   type ChatSearchHit,
   type EntitySearchMode,
@@ -148,7 +148,7 @@ function buildFtsMatchQuery(query: string, mode: EntitySearchMode): string {
   const literal = (text: string) => `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`;
   // The index treats the Ukrainian apostrophe as a letter, but other apostrophes as the end of a word.
   const quote = (text: string) => {
-    const plain = plainApostrophes(text);
+    const plain = plainCharacters(text);
     const end = hasChangingEnd(plain) ? '*' : '';
     return `(${literal(plain)}${end} OR ${literal(plain.replaceAll("'", 'ʼ'))}${end})`;
   };

@@ -48,7 +48,7 @@ export class RowRestorer {
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);
     const parentsFirst = storyTables.flatMap((table) => byTable.get(table) ?? []);
-    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change);
+    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change, overwrites);
     for (const change of parentsFirst) if (!change.before) this.insert(change);
     for (const table of storyTables) {
       const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
@@ -107,11 +107,12 @@ export class RowRestorer {
       .run(...Object.values(row));
   }
 
-  private remove(change: RowChange): void {
+  private remove(change: RowChange, isRedo: boolean): void {
     const row = this.read(change);
     if (!row) return;
     const { table, key } = change;
-    const state = deletedStates[table];
+    // Only a change of structure mode removes such rows. What is in them now moves to a visible act or chapter.
+    const state = deletedStates[table] && (isRedo ? 'archived' : deletedStates[table]);
     if (state && row.state !== state) this.set(change, row, { state });
     if (state) return;
     // Rows that were added since the step and refer to this one are deleted with it.

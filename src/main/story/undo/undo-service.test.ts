@@ -539,6 +539,17 @@ test('a redone change of structure mode can be undone together with later change
   expect(rows()).toEqual(before);
 });
 
+test('a chapter stays visible when its move out of an act is undone after the novel has lost its acts', async () => {
+  const { id: actId } = story.acts.create({ novelId: 'novel' });
+  const { id: chapterId } = story.chapters.create({ actId });
+  const orders = { fromOrder: [], toOrder: ['chapter', chapterId] };
+  story.chapters.move({ chapterId, fromActId: actId, toActId: 'act', ...orders });
+  const [move] = story.undoHistory.list();
+  story.novels.update('novel', { structureMode: 'chapters_scenes' });
+  await story.undoHistory.undo({ id: move!.id });
+  expect(story.chapters.getOne(chapterId)?.state).toBe('active');
+});
+
 test('the writer’s changes during a reply that changed the structure mode survive undo and redo', async () => {
   const ofReply = { source: 'chat_tool', undoGroupId: 'reply' } as const;
   story.novels.update('novel', { structureMode: 'chapters_scenes' }, ofReply);

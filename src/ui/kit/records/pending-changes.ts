@@ -10,7 +10,7 @@ import { EditSaver } from '../saving/autosave';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import type { SavingRegister } from '../saving/saving-register';
 import { Store, useStore } from '../store';
-import { untilReadAgain } from './refreshers';
+import { story, untilReadAgain } from './refreshers';
 import {
   addUnstoredRecord,
   hasUnstoredRecords,
@@ -42,7 +42,7 @@ function pendingOf(name: string) {
   return pending;
 }
 
-/** Sent before each change of this page. */
+/** Sent before this page changes the story. Chats and preferences are no part of it. */
 export const beforeChange = new Signal();
 
 /**
@@ -56,7 +56,7 @@ export function change<Read, Answer>(
   request: () => Promise<Answer>,
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
-  beforeChange.emit();
+  if (story.includes(name)) beforeChange.emit();
   const answer = request();
   const pending = pendingOf(name);
   const earlier = pending.read();

@@ -30,7 +30,8 @@ const queriesOf = (names: string[]): QueryFilters => ({
   predicate: ({ queryKey }) => names.includes(String(queryKey[0])),
 });
 
-const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
+/** The lists of records whose changes can be undone. */
+export const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
 
 /** Reads everything on the page again. Resolves when the page shows the current story. */
 export async function readStoryAgain(client: QueryClient): Promise<void> {

@@ -120,26 +120,36 @@ export class TextSteps {
    * words of the step.
    */
   take(direction: Direction): boolean {
-    const { editor, move } = this.steps[direction].pop()!;
+    const { editor, move } = this.newest(direction)!;
     const { doc } = editor.state;
     const hadFocus = editor.view.dom.contains(document.activeElement);
     editor.commands[direction]();
     // The step may have removed the field for the title of a section.
     if (hadFocus && !editor.view.dom.contains(document.activeElement)) editor.view.focus();
     const hasChanged = editor.state.doc !== doc;
-    if (hasChanged) this.steps[opposite[direction]].push({ editor, move, request: lastRequest() });
+    // `moveStep` has moved a step that has changed the text.
+    if (!hasChanged) this.steps[direction].pop();
     this.onChange();
     const isWhole = !move || this.newest(direction)?.move !== move;
     return isWhole ? hasChanged : this.take(direction) || hasChanged;
   }
 
+  /** Notes that an editor has undone or redone its last step, for the undo key or for a button of its toolbar. */
+  private moveStep(direction: Direction, editor: Editor) {
+    const step = this.steps[direction].findLast((other) => other.editor === editor);
+    if (!step) return;
+    this.steps[direction] = this.steps[direction].filter((other) => other !== step);
+    this.steps[opposite[direction]].push({ ...step, request: lastRequest() });
+    this.onChange();
+  }
+
   private readonly addStep = ({ editor, transaction }: EditorEvents['transaction']) => {
-    const isUndoable = transaction.getMeta('addToHistory') !== false && !isHistoryTransaction(transaction);
-    if (!transaction.docChanged || !isUndoable) return;
+    if (!transaction.docChanged || transaction.getMeta('addToHistory') === false) return;
     const { undo: steps } = this.steps;
     const isHere = (step: TextStep) => step.editor === editor;
     const knownDepth = steps.filter(isHere).length;
     const depth = undoDepth(editor.state);
+    if (isHistoryTransaction(transaction)) return this.moveStep(depth < knownDepth ? 'undo' : 'redo', editor);
     // The letter belongs to the last step.
     if (depth === knownDepth) return;
     // An editor that has too many steps drops the oldest ones.
