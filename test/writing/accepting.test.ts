@@ -145,7 +145,7 @@ test('words that another author changes in pending prose are kept, and accepted 
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 });
 
-test('words typed inside pending prose are accepted or discarded with it', async () => {
+test('words typed inside pending prose are accepted or discarded with it, and undo restores them', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('within'), paragraph('Morning.', 'b'));
   const writeWithin = async () => {
     await generate();
@@ -164,6 +164,10 @@ test('words typed inside pending prose are accepted or discarded with it', async
   await click('Discard');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
   expect(await page.$$(`${textIn(scene)} > *`)).toHaveLength(3);
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+  await redo();
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 
   await writeWithin();
   await click('Apply');

@@ -25,6 +25,7 @@ import {
   program,
   putCaretAfter,
   quickly,
+  redo,
   rewriteButton,
   rewriteScene,
   rewriteSelection,
@@ -481,7 +482,7 @@ test('the rewrite of a note is one undo step', async () => {
   await expect.poll(note, patience).toBe('Ask the miller.');
 });
 
-test('undo does not restore a rewrite that was edited in a note and then discarded', async () => {
+test('undo restores a discarded rewrite of a note if the writer has typed in it', async () => {
   const note = await rewriteNote();
   await page.focus(noteText);
   await page.keyboard.press('Home');
@@ -492,8 +493,9 @@ test('undo does not restore a rewrite that was edited in a note and then discard
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
   await page.focus(noteText);
   await undo();
-  await expect.poll(note, patience).not.toBe('Ask the miller. Soon.');
-  expect(await note()).toBe('Ask the miller.');
+  await expect.poll(note, patience).toBe('The river rose.\n\nNeverobody slept.');
+  await redo();
+  await expect.poll(note, patience).toBe('Ask the miller. Soon.');
 });
 
 test('without a prompt for rewriting, the menu asks for one even if nothing is selected', async () => {

@@ -238,8 +238,15 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
     .join('');
 }
 
-/** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
-export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {
+/**
+ * Removes a text and its place, and restores the replaced passage. Returns the range of the passage. If the writer has
+ * typed in the text, their next undo brings it back.
+ */
+export function removeText(
+  { view }: Editor,
+  callId: string,
+  { isUndoable = true } = {},
+): DocumentRange | undefined {
   readCaret(view);
   const { state } = view;
   const { awaited, texts } = pendingIn(state);
@@ -248,7 +255,10 @@ export function removeText({ view }: Editor, callId: string): DocumentRange | un
   const text = texts.find(isOf);
   const passage = text ? restoreOriginal(tr, text) : awaited.find(isOf)?.place;
   keepCaret(tr, state);
-  view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
+  const change = asModelChange(tr, withoutCall(pendingIn(state), callId));
+  if (isUndoable && isEditedByWriter(state, callId))
+    change.setMeta('addToHistory', true).setMeta('uiEvent', 'cut');
+  view.dispatch(change);
   return passage;
 }
 
@@ -274,7 +284,7 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
   if (!isOwnStep) view.dispatch(asModelChange(tr, pending));
   else {
     // The undo history has no step for pending text. The text is removed and comes back in a step of its own.
-    removeText(editor, callId);
+    removeText(editor, callId, { isUndoable: false });
     const step = closeHistory(editor.state.tr).setMeta(byModel, true);
     replaceChangedParts(step, tr.doc);
     view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));

@@ -26,8 +26,6 @@ export interface AiJobStartOptions<Payload> {
 
 interface StreamOptions<Payload, Pieces> extends AiJobStartOptions<Payload> {
   callbacks: AiStreamCallbacks<Pieces>;
-  /** Awaited when the job starts, before the request is sent. */
-  waitForReady?: () => Promise<unknown> | undefined;
 }
 
 export interface AiJobHandle {
@@ -121,17 +119,15 @@ function startTextJob<Payload>(
   abort: (call: { callId: string }) => void,
   options: TextOptions<Payload>,
 ): AiJobHandle {
-  const { callId = crypto.randomUUID(), payload, waitForReady } = options;
+  const { callId = crypto.randomUUID(), payload } = options;
   const { callbacks, detach } = detachable(options.callbacks);
   const jobId = enqueueAiJob({
     ...labelsOf(options),
     id: callId,
     type,
-    async run(context) {
-      await waitForReady?.();
-      context.signal.throwIfAborted();
+    run(context) {
       const start = (streamCallbacks: PageCallbacks<TextPieces>) => ask(payload, streamCallbacks, { callId });
-      await runStream(context, callbacks, start, () => abort({ callId }));
+      return runStream(context, callbacks, start, () => abort({ callId }));
     },
     onEnd: toEndHandler(callbacks),
   });
@@ -174,6 +170,8 @@ interface ChatOptions extends StreamOptions<ChatSendRequest, AnswerPieces> {
     /** Called before each request, the first one and every retry. */
     onRequest?: (request: ChatSendRequest) => void;
   };
+  /** Awaited when the job starts, before the request is sent. */
+  waitForReady?: () => Promise<unknown> | undefined;
 }
 
 export function startChatReplyJob(options: ChatOptions): AiJobHandle {

@@ -1,25 +1,24 @@
-import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { bridge } from '../bridge';
 import { replayAllKeys } from '../keys/key-queue';
 import { createRequiredContext } from '../required-context';
 import { useWindowListeners } from '../window-events';
-import { SavingRegister } from './saving-register';
+import { type SavingRegister, savingRegister } from './saving-register';
 
 export const [SavingContext, useSavingRegister] = createRequiredContext<SavingRegister>(
   'useSavingRegister must be used within a SavingStatusProvider',
 );
 
 export function SavingStatusProvider({ children }: { children: ReactNode }) {
-  const [register] = useState(() => new SavingRegister());
-  useEffect(() => offerToTests(register), [register]);
+  useEffect(() => offerToTests(savingRegister), []);
   useWindowListeners({
     // The page is closing. Requests that are sent now still reach the program.
     beforeunload() {
       replayAllKeys();
-      register.saveNow();
+      savingRegister.saveNow();
     },
   });
-  return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
+  return <SavingContext.Provider value={savingRegister}>{children}</SavingContext.Provider>;
 }
 
 /** The saving register and the status of the whole page. Renders again whenever that status changes. */

@@ -89,3 +89,6 @@ export class SavingRegister {
     }
   }
 }
+
+/** The register of this page. */
+export const savingRegister = new SavingRegister();

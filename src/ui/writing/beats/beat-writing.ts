@@ -15,8 +15,6 @@ export const beatKey = (sceneId: string, beatId: string) => `beat:${sceneId}:${b
 interface BeatWriting extends AiJobStartOptions<ProseGenerationRequest> {
   editor: Editor;
   spellcheckSettings: SpellcheckSettings | null;
-  /** Saves the scene before the request, because the program reads the stored text. */
-  waitForReady: () => Promise<unknown>;
   onFailed: (error: Error) => void;
 }
 

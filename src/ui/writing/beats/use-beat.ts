@@ -7,7 +7,6 @@ import { useTexts } from '../../i18n/use-texts';
 import { updateAiJobLabels } from '../../jobs/queue';
 import { messageOf } from '../../kit/errors';
 import { useAutosave } from '../../kit/saving/autosave';
-import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { distanceFromScreen } from '../../novel/distance-from-screen';
 import { useSceneSurroundings } from '../../novel/SceneSurroundings';
 import type { PromptInputValues } from '../../prompts/choices/input-values';
@@ -25,7 +24,6 @@ const noInputs: PromptInputValues = {};
 export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatId }: BeatControlsProps) {
   const translate = useTexts();
   const notify = useNotify();
-  const { saveForJob } = useSavingRegister();
   const { novelId, spellcheckSettings } = useSceneSurroundings();
   const [isTweaking, setTweaking] = useState(false);
   const [tab, setTab] = useState<TweakerTab>('tweak');
@@ -74,7 +72,6 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
       source: { kind: 'scene_beat', label: foundScene.label, novelId, sceneId, beatId },
       ...model.job,
       spellcheckSettings,
-      waitForReady: saveForJob,
       // The beat itself shows the error if it is on the screen. A notice would cover its retry button.
       onFailed: (error) => isInSight() || notify(messageOf(error), { type: 'error', autoHideDuration: 6000 }),
     });

@@ -36,12 +36,11 @@ interface RewriteOptions extends RewritePass {
   editor: Editor;
   novelId: string | null;
   label: string;
-  waitForReady: () => Promise<unknown>;
 }
 
 /** Starts to rewrite a passage in its place. */
 export function rewrite(options: RewriteOptions): TextRun {
-  const { editor, target, passage, prompt, waitForReady } = options;
+  const { editor, target, passage, prompt } = options;
   const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
   const isScene = target.type === 'scene';
   // A whole scene is rewritten in parts, from one beat to the next.
@@ -83,7 +82,6 @@ export function rewrite(options: RewriteOptions): TextRun {
         modelSelectionForQueue: modelSelection,
         providerLabel: modelSelection?.connectionId,
         modelLabel: model?.name?.trim() || modelSelection?.modelId,
-        waitForReady,
       });
       return () => void cancelAiJob(jobId);
     },

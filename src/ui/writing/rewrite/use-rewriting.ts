@@ -11,7 +11,6 @@ import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { preferencesQuery } from '../../kit/records/novel-preferences';
 import { wholeListQuery } from '../../kit/records/whole-list';
-import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { byName } from '../../prompts/use-prompts';
 import { useFindScene } from '../find-scene';
@@ -31,7 +30,6 @@ interface Rewritten {
 export function useRewriting({ editor, target, label }: Rewritten) {
   const text = useTexts('novels.manuscript.rewrite');
   const notify = useNotify();
-  const { saveForJob } = useSavingRegister();
   const client = useQueryClient();
   const novelId = useOpenNovelId();
   const findScene = useFindScene();
@@ -54,7 +52,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       editor: editor!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
-      waitForReady: saveForJob,
     });
     setPass(next);
   };

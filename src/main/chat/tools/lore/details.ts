@@ -31,9 +31,14 @@ export type LoreCustomDetailInput = z.output<typeof LoreCustomDetailInput>;
 export const LoreFieldName = z.object(nameFields).refine(isNamed, missingName);
 export type LoreFieldName = z.output<typeof LoreFieldName>;
 
+/** A custom detail as a model may know it. One that the writer keeps from it has a name, but no options. */
+export const fieldForAi = (field: LoreField, { isNsfw = false }: ToolCall): LoreField =>
+  isFieldKeptFromAi(field, isNsfw) ? { ...field, selectOptions: [] } : field;
+
 export function listScopeFields(call: ToolCall): LoreField[] {
   const filter = { novelId: call.novelId, seriesId: seriesOfNovel(call) ?? undefined };
-  return call.loreFields.list({ perPage: 500, sort: { field: 'name', order: 'ASC' }, filter }).data;
+  const { data } = call.loreFields.list({ perPage: 500, sort: { field: 'name', order: 'ASC' }, filter });
+  return data.map((field) => fieldForAi(field, call));
 }
 
 const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();

@@ -3,7 +3,7 @@ import { isFieldKeptFromAi } from '#shared/kept-from-ai';
 import { LoreAiContextMode, type LoreField } from '#shared/records/lore';
 import { offeredAs } from '../offered-schema';
 import { editingTool, hasChange, readingTool, requireConfirmation, type ToolCall } from '../tool';
-import { listScopeFields } from './details';
+import { fieldForAi, listScopeFields } from './details';
 import { color, offeredColor } from './option-color';
 import { assertInActiveScope, resolveLoreScope } from './scope';
 
@@ -13,7 +13,7 @@ const name = z.string().min(1, 'Name is required');
 function findLoreField(call: ToolCall, id: string): LoreField | null {
   const field = call.loreFields.getOne(id);
   if (field) assertInActiveScope(call, field, 'Lore field');
-  return field;
+  return field && fieldForAi(field, call);
 }
 
 export function requireLoreField(call: ToolCall, id: string): LoreField {
@@ -103,7 +103,7 @@ export const updateLoreField = editingTool({
       );
     if (!confirm && patch.type && patch.type !== type)
       requireConfirmation('Changing a field type requires confirm=true.');
-    return { field: call.loreFields.update(id, patch, call.options) };
+    return { field: fieldForAi(call.loreFields.update(id, patch, call.options), call) };
   },
 });
 

@@ -85,6 +85,15 @@ test('an entry is created with its details, and a missing option is created once
   expect(tools.story.loreFields.getOne(home)!.selectOptions).toEqual([]);
 });
 
+test('the options of a field that the writer keeps from models are not shown', async () => {
+  const id = addField('Guilt', 'dropdown', { aiContext: 'never' });
+  tools.story.loreFieldSelectOptions.create({ loreFieldId: id, label: 'Drowned the captain' });
+  const calls = [tools.call('list_lore_fields', {}), tools.call('get_lore_field', { id })];
+  const answers = JSON.stringify(await Promise.all(calls));
+  expect(answers).toContain('Guilt');
+  expect(answers).not.toContain('Drowned');
+});
+
 test('a model can choose an option as it has read it', async () => {
   const home = addField('Home', 'dropdown');
   for (const label of ['Isle', 'Shore'])
