@@ -131,6 +131,19 @@ test('a scene that is opened from the storyboard has the caret in visible text, 
   expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
 });
 
+test('what is typed after a click below a folded beat that ends the scene stands there', async () => {
+  const plan = belowPlan({ type: 'doc' }).content!;
+  const { sceneIds } = await openNovel({
+    type: 'doc',
+    content: [...paragraphs('Low tide.').content!, ...plan],
+  });
+  const last = `${textIn(sceneIds[0]!)} > :last-child`;
+  const { left, bottom } = await page.$eval(last, (beat) => beat.getBoundingClientRect().toJSON());
+  await page.mouse.click(left + 50, bottom + 10);
+  await page.keyboard.type('High tide.');
+  expect(await page.$eval(last, (line) => line.textContent)).toBe('High tide.');
+});
+
 test('Enter right after Home splits the text at the new caret', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;

@@ -2,7 +2,6 @@ import DragIndicator from '@mui/icons-material/DragIndicator';
 import Box, { type BoxProps } from '@mui/material/Box';
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react';
 import type { MouseEvent, ReactNode } from 'react';
-import { isSelectionHidden } from './folded-blocks';
 
 type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'updateAttributes'>;
 
@@ -94,7 +93,7 @@ export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: B
   </Box>
 );
 
-/** Folds a block. The focus stays in the text, unless all of it is folded. */
+/** Folds a block. The focus stays in the text. */
 export function useBlockCollapse({ editor, node, updateAttributes }: NodeProps) {
   const isCollapsed = node.attrs.collapsed === true;
   return {
@@ -103,10 +102,7 @@ export function useBlockCollapse({ editor, node, updateAttributes }: NodeProps) 
       onMouseDown: (event: MouseEvent) => {
         if (editor.isFocused) event.preventDefault();
       },
-      onClick: () => {
-        updateAttributes({ collapsed: !isCollapsed });
-        if (isSelectionHidden(editor.state)) editor.view.dom.blur();
-      },
+      onClick: () => updateAttributes({ collapsed: !isCollapsed }),
     },
   };
 }

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { focusText } from '../kit/keys/focus-new-field';
 import { asOwnWords } from './pending-text-plugin';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */
@@ -23,10 +24,9 @@ export function deleteBlock(editor: Editor, position: number | undefined) {
 export function enterBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
-  const { doc, tr } = editor.state;
   const start = block.attrs.collapsed ? position! + block.nodeSize : position! + 1;
-  editor.view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(start))).scrollIntoView());
-  editor.view.focus();
+  focusText(editor, start);
+  editor.commands.scrollIntoView();
 }
 
 /** Replaces a section with its blocks. */

@@ -1273,13 +1273,20 @@ test.each([
   expect(texts).toEqual(['', 'three']);
 });
 
-test('the down arrow adds a paragraph below a beat that ends the scene', async () => {
-  await open({ value: doc(block('beat', {}, paragraph('last'))) });
-  await press('ArrowDown');
-  await type('after');
-  expect(await html()).toMatch(/<\/div><p>after<\/p>$/);
-  expect(problems).toEqual([]);
-});
+test.each([false, true])(
+  'the down arrow leads below a beat that ends the scene, folded: %s',
+  async (collapsed) => {
+    await open({ value: doc(paragraph('first'), block('beat', { collapsed }, paragraph('last'))) });
+    await withEditor((editor) => editor.commands.setTextSelection(3));
+    const keys = collapsed ? ['ArrowDown'] : ['ArrowDown', 'ArrowDown'];
+    // Backspace leads back into the text above, and nothing is stored before the first letter.
+    await press(...keys, 'Backspace', ...keys);
+    expect(await changes()).toBe(0);
+    await type('after');
+    expect(await html()).toMatch(/last<\/p><\/div><p>after<\/p>$/);
+    expect(problems).toEqual([]);
+  },
+);
 
 test.each([
   ['section', block('collapsible', {}, paragraph('one'), paragraph('two'))],
@@ -1295,7 +1302,7 @@ test.each([
 });
 
 test.each([
-  ['a section is folded', () => page.click('[aria-expanded=true]'), '|open||hidden|!below'],
+  ['a section is folded', () => page.click('[aria-expanded=true]'), '|open|!||hidden|below'],
   [
     'the block above is deleted',
     async () => {

@@ -13,7 +13,6 @@ import { BlurredSelection } from './blurred-selection';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
-import { ExitLastBlock } from './exit-last-block';
 import { FoldedBlocks } from './folded-blocks';
 import { GrammarCheck } from './grammar-marks';
 import { LoreAddition } from './lore-addition';
@@ -21,6 +20,7 @@ import { loreHighlight } from './lore-highlight';
 import { PastedHtml } from './pasted-html';
 import { PastedLetters } from './pasted-letters';
 import { PendingTexts } from './pending-text-plugin';
+import { PlaceBetweenBlocks } from './place-between-blocks';
 import { placeholder } from './placeholder';
 import { SearchHighlight } from './search-highlight';
 import { SelectAllCycle } from './select-all-cycle';
@@ -131,7 +131,7 @@ export function buildEditorExtensions({
     PastedLetters,
     PastedHtml,
     placeholder(ui?.placeholder ?? defaultPlaceholder),
-    ExitLastBlock,
+    PlaceBetweenBlocks,
     SlashCommand,
     Collapsible,
     LoreAddition,

@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core';
 import type { ResolvedPos } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { caretBetweenBlocks } from './library-internals';
 
 type Direction = -1 | 1;
 
@@ -13,15 +14,29 @@ export const FoldedBlocks = Extension.create({
   name: 'foldedBlocks',
   priority: 150,
 
+  addKeyboardShortcuts() {
+    return {
+      // The browser finds the next line itself, but not the place below the last block.
+      ArrowDown({ editor: { state, view } }) {
+        const { $head, empty } = state.selection;
+        if (!empty || !$head.depth || !view.endOfTextblock('down')) return false;
+        const next = Selection.findFrom(state.doc.resolve($head.after()), 1);
+        const below = next && isHidden(next) && caretBeside(next.$head, 1);
+        if (!below || below instanceof TextSelection) return false;
+        view.dispatch(state.tr.setSelection(below).scrollIntoView());
+        return true;
+      },
+    };
+  },
+
   addProseMirrorPlugins() {
     return [
       new Plugin({
         key: new PluginKey('foldedBlocks'),
-        appendTransaction(_transactions, _before, state) {
-          if (!isSelectionHidden(state)) return null;
-          const { $head } = state.selection;
-          const visible = visibleCaret($head, 1) ?? visibleCaret($head, -1);
-          return visible && state.tr.setSelection(visible);
+        appendTransaction(_transactions, before, { doc, selection, tr }) {
+          if (!isHidden(selection)) return null;
+          const comesFromBelow = before.doc === doc && before.selection.head > selection.head;
+          return tr.setSelection(caretBeside(selection.$head, comesFromBelow ? -1 : 1));
         },
         props: {
           // The modifier keys do not matter: with any of them, these keys join blocks.
@@ -56,16 +71,15 @@ export function unfold(view: EditorView, position: number) {
 }
 
 /** Whether an end of the selected text, or the caret, is in a folded block. */
-export const isSelectionHidden = ({ selection }: EditorState): boolean =>
+const isHidden = (selection: Selection): boolean =>
   selection instanceof TextSelection && (foldedDepth(selection.$head) || foldedDepth(selection.$anchor)) > 0;
 
-/** The nearest caret position outside of folded blocks in one direction. */
-function visibleCaret(position: ResolvedPos, direction: Direction): Selection | null {
+/** The caret at a position, or above or below the folded block around it. */
+function caretBeside(position: ResolvedPos, direction: Direction): Selection {
   const depth = foldedDepth(position);
   if (!depth) return new TextSelection(position);
-  const edge = direction < 0 ? position.before(depth) : position.after(depth);
-  const next = Selection.findFrom(position.doc.resolve(edge), direction, true);
-  return next && visibleCaret(next.$head, direction);
+  const edge = position.doc.resolve(direction < 0 ? position.before(depth) : position.after(depth));
+  return caretBetweenBlocks(edge) ?? Selection.near(edge, direction);
 }
 
 /** The position of the folded block that contains the next text, when the caret is at the edge of its own text. */

@@ -1,6 +1,8 @@
 import type { Editor } from '@tiptap/core';
+import { GapCursor } from '@tiptap/pm/gapcursor';
 import { isHistoryTransaction } from '@tiptap/pm/history';
-import type { Plugin, Transaction } from '@tiptap/pm/state';
+import type { ResolvedPos } from '@tiptap/pm/model';
+import type { Plugin, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { createContentComponent } from '@tiptap/react';
 
@@ -64,6 +66,12 @@ export function readPendingInput(view: EditorView) {
     true,
   );
 }
+
+/** The caret between two blocks, where it can stand there. */
+export const caretBetweenBlocks = (position: ResolvedPos): Selection | null =>
+  (GapCursor as unknown as { valid: (position: ResolvedPos) => boolean }).valid(position)
+    ? new GapCursor(position)
+    : null;
 
 /** Whether the writer is selecting text with the mouse. */
 export const isSelectingByMouse = (view: EditorView): boolean =>

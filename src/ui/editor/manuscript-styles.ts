@@ -78,6 +78,12 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
       margin: '1.5rem 0',
       paddingLeft: '1rem',
     },
+    // The caret between two blocks.
+    '.ProseMirror-gapcursor': {
+      position: 'absolute',
+      margin: 0,
+      '&::after': { top: '-1em', width: 0, height: '1em', border: 'none', borderLeft: '1px solid' },
+    },
     hr: { border: 'none', borderTop: `1px solid ${palette.divider}`, margin: '2rem 0' },
     'p.is-empty::before': {
       content: 'attr(data-placeholder)',

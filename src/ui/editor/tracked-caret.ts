@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core';
-import { TextSelection } from '@tiptap/pm/state';
 import { Signal } from '#shared/signal';
 
 /** The writer's caret in the manuscript, where the AI inserts text. */
@@ -15,9 +14,7 @@ const changed = new Signal();
 function caretOf(sceneId: string, editor: Editor): TrackedCaret | null {
   if (editor.isDestroyed || !editor.view.dom.isConnected) return null;
   const { selection } = editor.state;
-  return selection instanceof TextSelection && selection.empty
-    ? { sceneId, editor, from: selection.from }
-    : null;
+  return selection.empty ? { sceneId, editor, from: selection.from } : null;
 }
 
 const isSame = (one: TrackedCaret | null, other: TrackedCaret | null) =>

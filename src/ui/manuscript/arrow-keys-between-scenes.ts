@@ -31,7 +31,7 @@ export function moveBetweenScenes(event: KeyboardEvent<HTMLElement>) {
 
 function isAtEdge(view: EditorView, { step, line }: Direction): boolean {
   const { selection } = view.state;
-  const edge = edgeOfText(view.state, step === 1 ? 'end' : 'start');
+  const edge = edgeOfText(view, step === 1 ? 'end' : 'start');
   if (!selection.empty) return false;
   return line ? selection.$head.sameParent(edge.$head) && view.endOfTextblock(line) : selection.eq(edge);
 }
@@ -41,8 +41,8 @@ function enterScene(view: EditorView, { step, line }: Direction, left: number) {
   const select = (selection: Selection) =>
     view.dispatch(view.state.tr.setSelection(selection).scrollIntoView());
   view.focus();
-  select(edgeOfText(view.state, step === 1 ? 'start' : 'end'));
-  if (!line) return;
+  select(edgeOfText(view, step === 1 ? 'start' : 'end'));
+  if (!line || !view.state.selection.$head.parent.isTextblock) return;
   const { top, bottom } = view.coordsAtPos(view.state.selection.head);
   const hit = view.posAtCoords({ left, top: (top + bottom) / 2 });
   if (hit) select(TextSelection.near(view.state.doc.resolve(hit.pos)));

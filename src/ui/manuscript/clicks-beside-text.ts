@@ -52,11 +52,11 @@ function enterNearest({ clientX, clientY }: MouseEvent) {
     .sort((one, other) => distanceTo(one) - distanceTo(other));
   const text = nearest?.querySelector<TiptapEditorHTMLElement>(sceneText);
   if (!text?.editor) return;
-  const { view, state } = text.editor;
+  const { view } = text.editor;
   const { left, right, top, bottom } = text.getBoundingClientRect();
   const line = { left: Math.min(Math.max(clientX, left + 1), right - 1), top: clientY };
   if (clientY <= top) focusText(text.editor);
-  else if (clientY >= bottom) focusText(text.editor, edgeOfText(state, 'end').head);
+  else if (clientY >= bottom) focusText(text.editor, edgeOfText(view, 'end').head);
   else focusText(text.editor, view.posAtCoords(line)?.pos);
   // The nearest line may be behind the bars or below the window.
   if (!isWritingInSight()) text.editor.commands.scrollIntoView();

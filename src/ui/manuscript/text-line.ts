@@ -2,7 +2,7 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { getTrackedCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/keep-focus';
-import { edgeOfText } from '../kit/keys/focus-new-field';
+import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
 import { distanceFromScreen } from '../novel/distance-from-screen';
 import { keepInPlace, showPart, showPartsInView } from '../novel/keep-in-place';
 
@@ -39,16 +39,16 @@ export function placeAt(sceneId: string, { state }: Editor, position: number): T
 
 /** The position of a place in the text as it is now. */
 export function positionOf(
-  { state }: Editor,
+  { view }: Editor,
   { position, blockId, lettersAfter }: Partial<TextPlace>,
 ): number {
-  let found = position ?? edgeOfText(state, 'start').head;
-  state.doc.descendants((node, start) => {
+  let found = position ?? edgeOfText(view, 'start').head;
+  view.state.doc.descendants((node, start) => {
     if (blockId && node.attrs.id === blockId)
       found = start + 1 + Math.max(node.content.size - (lettersAfter ?? node.content.size), 0);
   });
   // The text may be shorter now, and the text of a beat begins further inside its block.
-  return Selection.near(state.doc.resolve(Math.min(found, edgeOfText(state, 'end').head))).head;
+  return caretAt(view, found).head;
 }
 
 type Edges = Pick<DOMRect, 'top' | 'bottom'>;

@@ -24,7 +24,7 @@ interface MessageFieldProps {
 
 /** Puts the caret at the end of the text. */
 const focusEnd = (editor: Editor | null) => {
-  if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
+  if (editor) focusText(editor, edgeOfText(editor.view, 'end').head);
 };
 
 /**

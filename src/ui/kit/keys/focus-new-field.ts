@@ -1,29 +1,38 @@
 import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
-import type { EditorState, Selection } from '@tiptap/pm/state';
+import type { Selection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import { isAnswerDue } from '../bridge';
 import { isDefaultName } from '../records/default-names';
 import { ignoreSecondClick } from './clicks';
 import { dropKeysFor, holdKeys, isAwaited, typeKeysIn, type Wait } from './key-queue';
 import { isWriting } from './writing-place';
 
-/** The first or last position of a text where the caret is visible, which excludes folded blocks. */
-export function edgeOfText({ doc, selection }: EditorState, side: 'start' | 'end'): Selection {
+/** The caret at a position: in the text there, between two blocks, or else in the nearest text. */
+export function caretAt(view: EditorView, position: number, direction: 1 | -1 = 1): Selection {
+  const { doc, selection } = view.state;
   // The class is taken from the selection. Importing it would load the editor library on pages without an editor.
-  const Places = selection.constructor as typeof Selection;
-  const direction = side === 'start' ? 1 : -1;
-  const blocks = side === 'start' ? doc.children : doc.children.toReversed();
-  let edge = side === 'start' ? 0 : doc.content.size;
-  for (const block of blocks) {
-    if (!block.attrs.collapsed) return Places.near(doc.resolve(edge), direction);
-    edge += direction * block.nodeSize;
-  }
-  return side === 'start' ? Places.atStart(doc) : Places.atEnd(doc);
+  const Places: typeof Selection = Object.getPrototypeOf(selection.constructor);
+  const place = doc.resolve(Math.min(position, doc.content.size));
+  const between = view.someProp('createSelectionBetween', (create) => create(view, place, place));
+  return between ?? Places.near(place, direction);
+}
+
+/**
+ * The first or last place of the caret in a text. Above or below a beat, a section or a list, it is outside of it. Folded
+ * blocks at the start are skipped.
+ */
+export function edgeOfText(view: EditorView, side: 'start' | 'end'): Selection {
+  const { doc } = view.state;
+  if (side === 'end') return caretAt(view, doc.content.size, -1);
+  let start = 0;
+  while (doc.nodeAt(start)?.attrs.collapsed) start += doc.nodeAt(start)!.nodeSize;
+  return caretAt(view, start);
 }
 
 /** Focuses an editor at once. Its own command waits for the next frame, when the writer may be typing elsewhere. */
-export function focusText(editor: Editor, position = edgeOfText(editor.state, 'start').head) {
-  editor.commands.setTextSelection(position);
-  editor.view.focus();
+export function focusText({ view }: Editor, position = edgeOfText(view, 'start').head) {
+  view.dispatch(view.state.tr.setSelection(caretAt(view, position)));
+  view.focus();
 }
 
 export function focusField(selector: string) {
@@ -122,7 +131,7 @@ export function takeReturnMode(): ReturnMode | null {
 
 function enterField(field: HTMLElement, { isNew = false } = {}) {
   const { editor } = field as TiptapEditorHTMLElement;
-  if (editor) focusText(editor, edgeOfText(editor.state, 'end').head);
+  if (editor) focusText(editor, edgeOfText(editor.view, 'end').head);
   else {
     field.focus({ preventScroll: true });
     // The caret of a field that has just appeared is before its text.

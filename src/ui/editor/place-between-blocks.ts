@@ -1,0 +1,27 @@
+import { type Editor, Extension } from '@tiptap/core';
+import { Selection } from '@tiptap/pm/state';
+
+const blocksWithBlocks = ['beat', 'collapsible', 'loreAddition', 'blockquote', 'bulletList', 'orderedList'];
+
+/**
+ * Lets the caret stand above, between and below blocks that contain others, such as beats and sections. Only the first
+ * letter makes a paragraph there, so no empty one has to be stored.
+ */
+export const PlaceBetweenBlocks = Extension.create({
+  name: 'placeBetweenBlocks',
+  extendNodeSchema: ({ name }) => ({ createGapCursor: blocksWithBlocks.includes(name) }),
+  addKeyboardShortcuts() {
+    const back = () => leavePlace(this.editor, -1);
+    const on = () => leavePlace(this.editor, 1);
+    return { Backspace: back, 'Mod-Backspace': back, Delete: on, 'Mod-Delete': on };
+  },
+});
+
+/** Moves the caret into the next text. The editor would select the whole block, and the next letter would replace it. */
+function leavePlace({ state, view }: Editor, direction: 1 | -1): boolean {
+  const { $from, empty } = state.selection;
+  if (!empty || $from.parent.isTextblock) return false;
+  const next = Selection.findFrom($from, direction);
+  if (next) view.dispatch(state.tr.setSelection(next).scrollIntoView());
+  return true;
+}
