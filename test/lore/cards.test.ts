@@ -230,6 +230,23 @@ test('Escape returns the focus from a card to the manuscript, or to the list if 
   expect(await focusedLabel()).toBe('View details for Mara');
 });
 
+test('after a click closes the card or a menu of the scene, the next letters go on in the manuscript', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Ann' });
+  await openNovel();
+  const text = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+  await page.locator(text).click();
+  await page.keyboard.press('End');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.waitForSelector(`${field('Lore entry name')}:focus`);
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.keyboard.type(' She rows.');
+  await page.locator('.outline-column button[aria-label$="Actions"]').click();
+  await choose('Copy Text');
+  await page.keyboard.type(' Alone.');
+  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/She rows\. Alone\.$/);
+});
+
 test.each([
   ['entry', 'Lore Book', 'loreEntries', 'Lore entry options', 'Delete Entry'],
   ['note', 'Note Book', 'notes', 'Note actions', 'Delete note'],

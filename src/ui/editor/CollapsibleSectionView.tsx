@@ -14,7 +14,6 @@ import { useEffect, useMemo, useState } from 'react';
 import { countWhitespaceWords, docToPlainText } from '#shared/documents/index';
 import { isLabelColor } from '#shared/records/labels';
 import { useTexts } from '../i18n/use-texts';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorPalette, readableColor, useNamedColors } from '../kit/look/label-colors';
 import { Tooltip } from '../kit/look/Tooltip';
@@ -75,7 +74,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
             onDone={() => enterBlock(editor, getPos())}
           />
         </Box>
-        <Box onMouseDown={keepFocus} sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
           <Tooltip title={aiAction}>
             <IconButton
               size="small"

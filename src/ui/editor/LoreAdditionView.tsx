@@ -6,7 +6,6 @@ import { useTheme } from '@mui/material/styles';
 import Typography from '@mui/material/Typography';
 import type { ReactNodeViewProps } from '@tiptap/react';
 import { useTexts } from '../i18n/use-texts';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { BlockOptionsMenu } from './BlockOptionsMenu';
 import { deleteBlock } from './block-actions';
@@ -32,7 +31,7 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
             {text('addTo')} {node.attrs.field || 'DESCRIPTION'}
           </Typography>
         </Box>
-        <Box onMouseDown={keepFocus} sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
+        <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
           <Typography variant="caption" color="text.secondary">
             {text('noEntrySelected')}
           </Typography>

@@ -8,7 +8,6 @@ import { ChatMessageMarkdown } from '../chat/message/ChatMessageMarkdown';
 import { ChatTypingIndicator } from '../chat/message/ChatTypingIndicator';
 import { ReplyAnnouncement } from '../chat/thread/Notices';
 import { useTexts } from '../i18n/use-texts';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { messageOf } from '../kit/errors';
 import { cardSx } from './card-sx';
 import { useCharacterChat } from './character-chat';
@@ -102,8 +101,7 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         slotProps={{ inputLabel: { shrink: true } }}
         sx={{ mt: 1 }}
       />
-      {/* The writer goes on typing after a click on these buttons. */}
-      <Stack direction="row" spacing={1} onMouseDown={keepFocus} sx={{ alignItems: 'center', mt: 0.5 }}>
+      <Stack direction="row" spacing={1} sx={{ alignItems: 'center', mt: 0.5 }}>
         <Typography variant="caption" color="text.secondary" sx={{ flex: 1 }}>
           {text('sendWithShortcut_action_instruction')}
         </Typography>

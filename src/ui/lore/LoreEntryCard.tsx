@@ -2,7 +2,6 @@ import { IconButton } from '@mui/material';
 import { memo } from 'react';
 import type { LoreEntryOutline } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { visibilityOf } from './entry-types';
 
 interface LoreEntryCardProps {
@@ -84,7 +83,6 @@ export const LoreEntryCard = memo(function LoreEntryCard({
           title={translate(`lore.sidebar.buttons.${pin}`)}
           aria-label={translate(`lore.sidebar.buttons.${pin}Aria`, { name: shownName })}
           aria-pressed={isFloaterPinned}
-          onMouseDown={keepFocus}
           onClick={() => onPinEntry(entry)}
         >
           <span className="lore-card-pin" />

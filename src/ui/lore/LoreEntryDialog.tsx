@@ -1,6 +1,6 @@
 import { useTexts } from '../i18n/use-texts';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
+import { CardBesideSidebar, returnFromCard } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 
 /** The chosen entry in a card beside the sidebar. */
@@ -11,8 +11,8 @@ export function LoreEntryDialog() {
   const close = () => setActiveLoreEntryId(null);
   const returnToList = () => {
     close();
-    // The focused button disappears with the card, so the list takes the focus.
-    focusList();
+    // The focused button disappears with the card.
+    returnFromCard();
   };
   return (
     <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>

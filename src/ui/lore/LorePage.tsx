@@ -2,7 +2,7 @@ import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTexts } from '../i18n/use-texts';
-import { focusList } from '../novel/CardBesideSidebar';
+import { returnFromCard } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
 
@@ -14,7 +14,7 @@ export function LorePage() {
   const close = () => setEntryId(null);
   const returnToList = () => {
     close();
-    focusList(list.current);
+    returnFromCard(list.current);
   };
   return (
     <Box

@@ -6,7 +6,6 @@ import { Box, Paper, ToggleButton, Typography } from '@mui/material';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { Link } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
-import { keepFocus } from '../kit/bars/keep-focus';
 import { RoundButton } from '../kit/bars/RoundButton';
 import { ChoiceButtons } from '../kit/fields/ChoiceButtons';
 import { useMenu } from '../kit/lists/menu';
@@ -39,7 +38,7 @@ export function ManuscriptToolbar({ storyboardLayout }: ManuscriptToolbarProps) 
   usePublishedHeights(bar);
   const isSearching = useSearchValue(({ state }) => state.isOpen);
   return (
-    <Box ref={bar} data-tamberlyn-context-bar onMouseDown={keepFocus} sx={barSx}>
+    <Box ref={bar} data-tamberlyn-context-bar sx={barSx}>
       <Paper elevation={0} sx={controlsSx}>
         {isSearching ? (
           <FindBar />

@@ -233,6 +233,8 @@ function resumeCaret(
     if (chosenScene) {
       // A link may lead to a beat of the scene in which they are.
       const isInChosen = caret?.sceneId === chosenScene && !line.blockId;
+      // An undo from the history shows the scene in which the writer goes on.
+      if (isInChosen && !comesToWrite && caret.editor.isFocused) return false;
       return !isBusy() || (comesToWrite && !isInChosen);
     }
     const hasGoneBack = comesToWrite && formerPlace !== undefined;

@@ -1,6 +1,6 @@
 import { useTexts } from '../i18n/use-texts';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { CardBesideSidebar, focusList } from '../novel/CardBesideSidebar';
+import { CardBesideSidebar, returnFromCard } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 
 export function NoteDialog() {
@@ -10,8 +10,8 @@ export function NoteDialog() {
   const close = () => setActiveNoteId(null);
   const returnToList = () => {
     close();
-    // The focused button disappears with the card, so the list takes the focus.
-    focusList();
+    // The focused button disappears with the card.
+    returnFromCard();
   };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>

@@ -47,6 +47,8 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
   });
   useEffect(
     () => () => {
+      // The item in the list that has closed the card would take the next letters.
+      if (document.activeElement?.matches('aside [data-stop]')) textBefore?.focus({ preventScroll: true });
       textBefore = null;
     },
     [],
@@ -57,8 +59,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
     event.stopPropagation();
     event.preventDefault();
     onClose();
-    if (textBefore?.isConnected) textBefore.focus({ preventScroll: true });
-    else focusList();
+    returnFromCard();
   };
   return (
     <Paper
@@ -89,11 +90,12 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
 }
 
 /**
- * Returns the focus to the list from which an entry was opened, unless the writer is already typing elsewhere. If the
- * entry is no longer in the list, its first stop gets the focus.
+ * Returns the focus to the text in which the writer was, or else to the list from which an entry was opened, unless they
+ * are already typing elsewhere. If the entry is no longer in the list, its first stop gets the focus.
  */
-export function focusList(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
+export function returnFromCard(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
   if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *')) return;
+  if (textBefore?.isConnected) return textBefore.focus({ preventScroll: true });
   const target =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??

@@ -2,18 +2,11 @@ import { Button, type ButtonProps, Menu, type MenuProps } from '@mui/material';
 import { type KeyboardEvent, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTexts } from '../i18n/use-texts';
-import { keepFocus } from '../kit/bars/keep-focus';
 
 export function SceneChoicesButton({ texts, ...button }: ButtonProps & { texts: 'labelMenu' | 'loreMenu' }) {
   const text = useTexts(`novels.${texts}`);
   return (
-    <Button
-      size="small"
-      color="inherit"
-      onMouseDown={keepFocus}
-      aria-label={text('buttonAria_action_command')}
-      {...button}
-    >
+    <Button size="small" color="inherit" aria-label={text('buttonAria_action_command')} {...button}>
       {text('buttonLabel')}
     </Button>
   );

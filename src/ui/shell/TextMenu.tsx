@@ -1,8 +1,10 @@
 import { Divider, ListItemText, Menu, MenuItem, Typography } from '@mui/material';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { EditCommand } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
+import { afterKeys } from '../kit/keys/key-queue';
 import { isMacPlatform } from '../kit/platform';
 import { useWindowListeners } from '../kit/window-events';
 
@@ -26,18 +28,17 @@ interface Place {
 export function TextMenu() {
   const translate = useTexts();
   const [place, setPlace] = useState<Place | null>(null);
-  const chosenCommand = useRef<EditCommand | null>(null);
   useWindowListeners({
     // The right click has moved the caret. The editor needs two frames to notice, before the menu takes the focus.
     contextmenu: (event) =>
       requestAnimationFrame(() => requestAnimationFrame(() => setPlace(placeOf(event)))),
   });
-  const choose = (command: EditCommand | null) => {
-    chosenCommand.current = command;
-    setPlace(null);
+  const close = () => setPlace(null);
+  const choose = (command: EditCommand) => {
+    // Closing the menu returns the focus to the text. Letters that are typed at once wait for the command.
+    flushSync(close);
+    afterKeys(() => bridge.windowControls.edit(command));
   };
-  // Runs after the menu has closed, when the text has the focus again.
-  const run = () => chosenCommand.current && bridge.windowControls.edit(chosenCommand.current);
   const isOffered = ({ command }: (typeof items)[number]) => {
     if (command === 'pasteAndMatchStyle') return place?.isRich;
     return place?.isField || command === 'copy';
@@ -45,12 +46,12 @@ export function TextMenu() {
   return (
     <Menu
       open={place !== null}
-      onClose={() => choose(null)}
-      onContextMenu={() => choose(null)}
+      onClose={close}
+      onContextMenu={close}
       anchorReference="anchorPosition"
       anchorPosition={place ?? undefined}
       transitionDuration={0}
-      slotProps={{ transition: { onExited: run }, list: { dense: true }, paper: { sx: { minWidth: 220 } } }}
+      slotProps={{ list: { dense: true }, paper: { sx: { minWidth: 220 } } }}
     >
       {items.filter(isOffered).flatMap(({ command, keys, needsSelection }) => [
         command === 'selectAll' && <Divider key="divider" />,

@@ -1,7 +1,6 @@
 import { Box, Chip } from '@mui/material';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { type AttachmentChoice, isSameAttachment } from './attachments';
 import { PinButton } from './PinButton';
@@ -19,10 +18,7 @@ export function AttachmentChips({ pinned, attached, options, onToggle, onToggleP
     ...attached.map((attachment) => ({ attachment, isPinned: false })),
   ];
   return (
-    <Box
-      onMouseDown={keepFocus}
-      sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, maxHeight: 104, overflowY: 'auto' }}
-    >
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 0.5, maxHeight: 104, overflowY: 'auto' }}>
       {chips.map(({ attachment, isPinned }) => {
         const knownOption = options.find((option) => isSameAttachment(option, attachment));
         const name = knownOption?.label ?? translate('chat.composer.missingAttachment');

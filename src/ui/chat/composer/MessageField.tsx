@@ -2,7 +2,6 @@ import { Box, type Theme } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { edgeOfText, focusFieldWhenReady, focusText } from '../../kit/keys/focus-new-field';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 
@@ -32,7 +31,6 @@ const focusEnd = (editor: Editor | null) => {
  * question field: a space would press the other button.
  */
 export const returnToQuestion = {
-  onMouseDown: keepFocus,
   onClickCapture: ({ currentTarget }: MouseEvent) => {
     if (currentTarget === document.activeElement)
       focusFieldWhenReady('[data-chat] [data-disabled=false] .ProseMirror');

@@ -1,7 +1,6 @@
 import { AppBar, Box, type SxProps, type Theme, Toolbar } from '@mui/material';
 import type { MouseEvent, ReactNode } from 'react';
 import { bridge } from '../bridge';
-import { keepFocus } from './keep-focus';
 
 type Styles = SxProps<Theme>;
 const listOf = (styles: Styles | undefined) => (Array.isArray(styles) ? styles : [styles]);
@@ -40,7 +39,6 @@ export function WindowTitleBar(props: WindowTitleBarProps) {
       elevation={0}
       // A click on the bar does not close an open note.
       data-note-dialog-safe
-      onMouseDown={keepFocus}
       onDoubleClick={toggleMaximize}
       sx={[barSx, ...listOf(appBarSx)] as Styles}
     >

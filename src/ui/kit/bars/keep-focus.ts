@@ -1,4 +1,4 @@
-import type { MouseEvent } from 'react';
+import { buttons } from '../keys/clicks';
 
 const isField = (element: Element | null): element is HTMLElement =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'));
@@ -26,14 +26,23 @@ function caretIn(field: HTMLElement): DOMRect {
   return !rect.height && focusNode instanceof Element ? focusNode.getBoundingClientRect() : rect;
 }
 
+/** The controls around a text, with the space between them. */
+const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
+
 /**
- * Keeps the focus in the text when the writer clicks a button in a bar or of a scene. If they have scrolled away, their
- * next letter takes them back to the caret. React also sends the events of menus that the bar has opened. They are
- * ignored. A field that is saved when it loses the focus is left.
+ * Keeps the focus in the text when the writer presses a control with the mouse, so that their next letters go on there
+ * and press nothing. If they have scrolled away, the first letter takes them back to the caret. Fields of one line are
+ * left, because some are saved or completed then; only tools keep the focus in them too.
  */
-export function keepFocus(event: MouseEvent<HTMLElement>) {
-  const { target, currentTarget } = event;
-  const isOnBar = target instanceof Element && currentTarget.contains(target) && !isField(target);
+export function keepFocus(event: MouseEvent) {
+  const { target } = event;
   const field = document.activeElement;
-  if (isOnBar && isField(field) && !field.matches('[data-saved-on-blur]')) event.preventDefault();
+  if (!(target instanceof Element) || isField(target) || !isField(field)) return;
+  // The browser drags nothing after a press that the page has handled.
+  const pressed = target.closest(`[draggable="true"], ${buttons}, ${tools}`);
+  if (!pressed || pressed.matches('[draggable="true"]')) return;
+  const isKept = field.matches('input')
+    ? pressed.closest(tools) && !field.matches('[data-saved-on-blur]')
+    : true;
+  if (isKept) event.preventDefault();
 }

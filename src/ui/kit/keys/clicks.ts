@@ -1,6 +1,6 @@
 /** Finds the button that the writer means when the page changes under the pointer. */
 
-const buttons =
+export const buttons =
   'button, a, label, [role=button], [role=link], [role=tab], [role^=menuitem], [role=option], .MuiChip-deleteIcon';
 
 /** The last press on a button, with the label that the writer has read. */

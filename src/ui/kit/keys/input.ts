@@ -1,3 +1,4 @@
+import { keepFocus } from '../bars/keep-focus';
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
 import {
@@ -82,7 +83,8 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     beginHistoryNavigation(event, event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined);
   },
   click(event) {
-    if (isReplaying()) return;
+    // The program clicks too, to close a menu.
+    if (isReplaying() || !event.isTrusted) return;
     if (isStrayClick(event)) take(event);
     else if (isTaskRunning() || isTextDue()) {
       take(event);
@@ -92,6 +94,9 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
 };
 for (const [name, listener] of Object.entries(listeners))
   globalThis.window?.addEventListener(name, listener as (event: Event) => void, true);
+
+// A listener of its own, because a menu that the press has closed returns the focus to the text only after the first one.
+globalThis.window?.addEventListener('mousedown', keepFocus, true);
 
 // Runs after the page, which may use the keys for something else.
 globalThis.window?.addEventListener('keydown', (event) => {

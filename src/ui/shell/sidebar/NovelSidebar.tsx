@@ -2,7 +2,6 @@ import ChevronLeft from '@mui/icons-material/ChevronLeft';
 import { Box, Button, Divider, Drawer, IconButton, Tab, Tabs, type Theme } from '@mui/material';
 import { useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
@@ -89,7 +88,6 @@ function Header() {
         <IconButton
           aria-label={fold}
           aria-expanded={isSidebarOpen}
-          onMouseDown={keepFocus}
           onClick={() => setIsSidebarOpen(!isSidebarOpen)}
           sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
         >
@@ -110,7 +108,6 @@ function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
     <>
       <Tabs
         ref={strip}
-        onMouseDown={keepFocus}
         value={panel}
         onChange={(_, next: SidebarTab['panel']) => choose(next)}
         sx={{
@@ -208,7 +205,6 @@ function CollapsedTabs({ choose }: Pick<SidebarTabs, 'choose'>) {
           fullWidth
           size="small"
           aria-label={translate(openAction)}
-          onMouseDown={keepFocus}
           onClick={() => choose(panel)}
           sx={{ flexDirection: 'column', height: 'auto', py: 1, fontSize: '0.7rem', color: 'text.secondary' }}
         >

@@ -3,7 +3,6 @@ import type { ReactNodeViewProps } from '@tiptap/react';
 import { useRef } from 'react';
 import { BeatView } from '../../editor/BeatView';
 import { texts } from '../../i18n';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { part } from '../../kit/frame/lazy-parts';
 import type { BeatControlsProps } from './BeatControls';
 import { useNearScreen } from './near-screen';
@@ -30,13 +29,7 @@ function Controls(props: BeatControlsProps) {
   const container = useRef<HTMLDivElement>(null);
   const isNear = useNearScreen(container);
   return (
-    <Box
-      ref={container}
-      contentEditable={false}
-      lang={texts.getLocale()}
-      onMouseDown={keepFocus}
-      sx={controls}
-    >
+    <Box ref={container} contentEditable={false} lang={texts.getLocale()} sx={controls}>
       {isNear && <BeatControls {...props} />}
     </Box>
   );

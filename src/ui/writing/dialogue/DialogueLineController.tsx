@@ -7,7 +7,6 @@ import { isModelAt } from '../../editor/pending-text-plugin';
 import { useToolbarKey } from '../../editor/toolbar-key';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../editor/tracked-caret';
 import { useTexts } from '../../i18n/use-texts';
-import { keepFocus } from '../../kit/bars/keep-focus';
 import { bridge } from '../../kit/bridge';
 import { useNovelPreferences } from '../../kit/records/novel-preferences';
 import { resolveDialogueLinePrompt } from '../../prompts/dialogue-line-prompt';
@@ -131,7 +130,6 @@ function BelowText({ editor, callId, children }: BelowTextProps) {
       placement="bottom-start"
       popperOptions={{ strategy: 'fixed' }}
       sx={{ zIndex: 1400 }}
-      onMouseDown={keepFocus}
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return;
         event.preventDefault();

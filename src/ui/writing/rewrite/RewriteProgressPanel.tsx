@@ -1,7 +1,7 @@
 import { Paper, Typography } from '@mui/material';
 import { useEffect, useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
-import { heightOfBars, keepFocus } from '../../kit/bars/keep-focus';
+import { heightOfBars } from '../../kit/bars/keep-focus';
 import { messageOf } from '../../kit/errors';
 import { Reasoning } from '../../models/Reasoning';
 import { BeatStatusChip } from '../beats/BeatStatusChip';
@@ -57,7 +57,6 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
       ref={panel}
       variant="outlined"
       data-testid="scene-rewrite-panel"
-      onMouseDown={keepFocus}
       sx={{ display: 'grid', gap: 1, p: 1.5, mt: 1, position: 'sticky', bottom: 12, zIndex: 2 }}
     >
       <Typography variant="body2" component="div" sx={{ fontWeight: 700 }}>
