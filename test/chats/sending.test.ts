@@ -93,9 +93,9 @@ test('simultaneous replies each change their own novel, and one undo reverts a w
 });
 
 test.each([
-  ['is merged into the main window continues', 'mergeToMain', 'assistant'],
-  ['is closed stops', 'closeDetached', 'user'],
-] as const)('a reply in a chat window that %s', async (_, member, last) => {
+  ['is merged into the main window continues', ['mergeToMain', 'closeDetached'], 'assistant'],
+  ['is closed stops', ['closeDetached'], 'user'],
+])('a reply in a chat window that %s', async (_, members, last) => {
   const [{ novelId, ...place }] = (await askInEach(['Novel without Acts'], `Hello? ${atOnce}`)) as [Exchange];
   await running.call('chat.openDetached', place);
   const isOfChat = (candidate: Page) => candidate.url().includes(place.conversationId);
@@ -104,7 +104,7 @@ test.each([
   await callMember(window, 'chat.sendMessage', [request, {}]);
   await eventually(async () => expect((await messagesOf(place)).at(-2)!.content).toBe(request.text));
 
-  await running.call(`chat.${member}`, place);
+  for (const member of members) await running.call(`chat.${member}`, place);
   const isSettled = async () => expect((await messagesOf(place)).at(-1)!.content).not.toBe('');
   await eventually(isSettled);
   expect((await messagesOf(place)).at(-1)!.role).toBe(last);

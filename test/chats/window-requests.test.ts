@@ -61,6 +61,8 @@ test('a chat of a novel can be merged into the main window, which is notified', 
   expect(await ask('mergeToMain', 'free')).toEqual({ success: false });
   expect(await ask('mergeToMain', 'names')).toEqual({ success: true });
   expect(await merged).toEqual({ conversationId: 'names', novelId: 'a novel' });
+  // The page closes the window when it can take the writer's keys.
+  expect(await ask('closeDetached', 'names')).toEqual({ success: true });
 
   expect(await ask('closeDetached', 'plot')).toEqual({ success: true });
   expect(await ask('closeDetached', 'plot')).toEqual({ success: false });

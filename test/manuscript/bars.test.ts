@@ -62,6 +62,22 @@ test('the sidebar of a small window does not cover the button that adds a paragr
   );
 });
 
+test('a press on the handle of a paragraph or a section keeps the caret in the text', async () => {
+  const [first, second] = paragraphs('Low tide.', 'Nobody slept.').content!;
+  const content = [first!, { type: 'collapsible', content: [second!] }];
+  const { sceneIds } = await openNovel({ type: 'doc', content });
+  const [scene] = sceneIds as [string];
+  await putCaretAfter(page, scene, 'Low');
+  await page.hover(`${textIn(scene)} > p`);
+  await page.click('[aria-label="Drag block or open options"]');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('er');
+  await page.click(`${textIn(scene)} [data-drag-handle]`);
+  await page.keyboard.type('ed');
+  expect(await shown(page, scene)).toMatch(/^Lowered tide/);
+});
+
 test('a click on a button of the toolbar keeps the caret in the text', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];

@@ -114,7 +114,7 @@ test('the caret is at its old place after a visit to another novel', async () =>
   await page.keyboard.type('ferry');
   await page.locator('[role=menuitem] ::-p-text(The Ferry)').wait();
   await page.keyboard.press('Enter');
-  await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await page.waitForSelector(`${textIn(one.sceneIds[0]!)}:focus`);
   await page.keyboard.type(' tide.');
   expect(await shown(page, one.sceneIds[0]!)).toBe('Low tide.');
 });

@@ -267,6 +267,16 @@ test('after accepting the prose of a beat the caret is below it', async () => {
   );
 });
 
+test('a writer who has gone on elsewhere stays there when they accept prose by keyboard', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('left'), paragraph('Morning.', 'b'));
+  await generate();
+  await putCaretAfter(scene, 'Morning.');
+  const apply = await page.waitForSelector('.scene button::-p-text(Apply)');
+  await apply!.press('Enter');
+  await page.keyboard.type(' Light came.');
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.|Morning. Light came.');
+});
+
 test('two quick undos remove the last typed letter, then the accepted prose', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
   await call('loreEntries.create', { novelId: await openNovelId(), name: 'Ann', type: 'character' });
@@ -275,7 +285,7 @@ test('two quick undos remove the last typed letter, then the accepted prose', as
   await click('Apply');
   // A whole word could become several undo steps on a slow machine.
   await page.keyboard.type('!');
-  expect(await shown(scene)).toBe('It was late.!|The river rose.|Nobody slept.|Morning.');
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.!|Morning.');
   await undo();
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
@@ -285,6 +295,7 @@ test('two quick undos remove the last typed letter, then the accepted prose', as
   await undo();
   await page.waitForSelector('[role=menu]');
   await generate();
+  await putCaretAfter(scene, 'late.');
   await discard();
   await page.keyboard.type(' No.');
   expect(await shown(scene)).toBe('It was late. No.|Morning.');

@@ -70,8 +70,11 @@ export class DetachedChats {
   async closeDetachedChatWindow(conversationId: string): Promise<boolean> {
     const window = this.detached.get(conversationId);
     if (!window) return false;
-    this.unbind(window);
+    const isMerged = this.merging.has(conversationId);
     await window.close();
+    // No other window shows the chat before, because the writer may still be typing in this one.
+    this.unbind(window);
+    if (isMerged) await this.windows.main?.focus();
     return true;
   }
 
@@ -95,20 +98,17 @@ export class DetachedChats {
     return readers.map(([page]) => page).find(({ isOpen }) => isOpen);
   }
 
-  /** Moves a chat to the main window, which opens first: closing the last window would quit the program. */
+  /** Moves a chat to the main window. The page there closes the chat's own window when it can take the writer's keys. */
   async mergeChatToMain({ id, novelId }: ShownConversation) {
     const { main } = this.windows;
     const window = this.detached.get(id);
     if (window) {
       this.merging.add(id);
       window.onGone(() => this.merging.delete(id));
-      this.unbind(window);
     }
-    // A new main window opens with the chat. One that was open is told below.
+    // A new main window opens with the chat.
     if (!main) await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
-    await window?.close();
-    await main?.focus();
-    sendToWindow(main, channels.chat.onMergeRequest, { conversationId: id, novelId });
+    else sendToWindow(main, channels.chat.onMergeRequest, { conversationId: id, novelId });
   }
 
   showChatTitle(chat: ShownConversation) {

@@ -93,6 +93,8 @@ export class TextRun {
   private editor: Editor | null = null;
   /** Whether the text, or the place that waits for it, is in the editor. */
   private isPlaced = false;
+  /** Whether the writer has typed or clicked somewhere in the editor since the model began. */
+  private isWriterElsewhere = false;
   private frame: number | undefined;
   private stopModel: (() => void) | undefined;
 
@@ -135,14 +137,14 @@ export class TextRun {
   }
 
   /**
-   * Accepts the text and moves the caret to its end, where the next letter and undo belong. A writer who is typing
+   * Accepts the text and moves the caret to its end, where the next letter and undo belong. A writer who has gone on
    * elsewhere in the editor keeps their caret. Returns the range of the text.
    */
-  accept(movesCaret = !this.editor?.isFocused): DocumentRange | undefined {
+  accept(): DocumentRange | undefined {
     this.endGeneration();
     const { editor, callId } = this;
     const words = editor ? wordsOf(editor.state.doc, callId) : undefined;
-    if (words && movesCaret) focusText(editor!, words.to);
+    if (words && !this.isWriterElsewhere) focusText(editor!, words.to);
     this.keep();
     return words;
   }
@@ -232,7 +234,11 @@ export class TextRun {
     this.editor ? countWhitespaceWords(pendingWords(this.editor.state, this.callId)) : 0;
 
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
-    if (!transaction.docChanged || isByModel(transaction)) return;
+    if (isByModel(transaction)) return;
+    const { docChanged, selectionSet } = transaction;
+    // The writer's undo history leaves out what others change.
+    if (transaction.getMeta('addToHistory') !== false) this.isWriterElsewhere ||= docChanged || selectionSet;
+    if (!docChanged) return;
     const isLost = this.options.keepsPartialText && !this.options.findPlace(editor.state.doc);
     // Prose stays when the writer deletes its beat. Their next undo restores the beat.
     if (isLost) queueMicrotask(() => this.keep({ isStep: false }));

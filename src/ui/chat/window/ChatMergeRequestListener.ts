@@ -6,13 +6,18 @@ import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { questionInSidebar, showInSidebar } from '../../kit/pending-chat-merge';
 
-/** The writer goes on with the question that they were typing in the chat's own window. */
-function showMerged(chat: ChatMergeRequest) {
+/**
+ * The writer goes on with the question that they were typing in the chat's own window. Their keys wait for it here before
+ * that window closes, and it is complete only then.
+ */
+async function showMerged(chat: ChatMergeRequest) {
+  const { conversationId } = chat;
+  focusFieldWhenReady(questionInSidebar(conversationId));
+  await bridge.chat.closeDetached({ conversationId });
   showInSidebar(chat);
-  focusFieldWhenReady(questionInSidebar(chat.conversationId));
 }
 
-/** Shows a chat in the sidebar after its own window was merged into the main window. */
+/** Shows a chat in the sidebar when its own window is merged into the main window. */
 export function ChatMergeRequestListener() {
   const navigate = useNavigate();
   useChatInAddress();

@@ -1,4 +1,5 @@
 import { buttons } from '../keys/clicks';
+import { type WritingPlace, writingPlace } from '../keys/writing-place';
 
 const isField = (element: Element | null): element is HTMLElement =>
   element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'));
@@ -29,6 +30,9 @@ function caretIn(field: HTMLElement): DOMRect {
 /** The controls around a text, with the space between them. */
 const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
 
+/** The text from which a pressed handle has taken the focus. */
+let left: WritingPlace | undefined;
+
 /**
  * Keeps the focus in the text when the writer presses a control with the mouse, so that their next letters go on there
  * and press nothing. If they have scrolled away, the first letter takes them back to the caret. Fields of one line are
@@ -37,12 +41,16 @@ const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
 export function keepFocus(event: MouseEvent) {
   const { target } = event;
   const field = document.activeElement;
+  left = undefined;
   if (!(target instanceof Element) || isField(target) || !isField(field)) return;
-  // The browser drags nothing after a press that the page has handled.
   const pressed = target.closest(`[draggable="true"], ${buttons}, ${tools}`);
-  if (!pressed || pressed.matches('[draggable="true"]')) return;
   const isKept = field.matches('input')
-    ? pressed.closest(tools) && !field.matches('[data-saved-on-blur]')
+    ? pressed?.closest(tools) && !field.matches('[data-saved-on-blur]')
     : true;
-  if (isKept) event.preventDefault();
+  if (!pressed || !isKept) return;
+  // The browser drags nothing after a press that the page has handled, so the focus returns when the press is over.
+  if (pressed.matches('[draggable="true"]')) left = writingPlace();
+  else event.preventDefault();
 }
+
+export const returnFocus = () => left?.enter();

@@ -1,4 +1,4 @@
-import { keepFocus } from '../bars/keep-focus';
+import { keepFocus, returnFocus } from '../bars/keep-focus';
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
 import {
@@ -97,6 +97,8 @@ for (const [name, listener] of Object.entries(listeners))
 
 // A listener of its own, because a menu that the press has closed returns the focus to the text only after the first one.
 globalThis.window?.addEventListener('mousedown', keepFocus, true);
+// After the editor, which moves the caret to a block whose handle was pressed.
+globalThis.window?.addEventListener('mouseup', returnFocus);
 
 // Runs after the page, which may use the keys for something else.
 globalThis.window?.addEventListener('keydown', (event) => {

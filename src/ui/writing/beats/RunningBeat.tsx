@@ -34,7 +34,7 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
         isRunning={phase !== 'over'}
         wordCount={phase === 'over' ? words : 0}
         onStop={() => run.stop()}
-        onApply={() => run.accept(!beat.isInText())}
+        onApply={() => run.accept()}
         onRetry={beat.generate}
         onDiscard={() => run.discard()}
         onLeave={() => beat.editor.view.focus()}

@@ -94,17 +94,10 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     const block = find() && editor.view.nodeDOM(getPos()!);
     return block instanceof Element && distanceFromScreen(block) === 0;
   };
-  /** Whether the writer is in the text outside of the beat. */
-  const isInText = () => {
-    const { from } = editor.state.selection;
-    const beat = find();
-    return editor.isFocused && !(beat && from > getPos()! && from < getPos()! + beat.nodeSize);
-  };
   return {
     editor,
     beatId,
     find,
-    isInText,
     /** Deletes the text that was written from the beat. */
     clear: () => {
       const beat = find();

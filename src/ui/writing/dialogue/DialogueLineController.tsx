@@ -21,8 +21,6 @@ interface Asked {
   /** The lore entry of the character. */
   sourceId: string;
   caret: TrackedCaret;
-  /** The position of the writer's caret. They go on behind the line, unless they have moved it. */
-  head: number;
 }
 
 /** Writes a line of dialogue when the writer clicks on a floating character, and shows its progress there. */
@@ -60,7 +58,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
       !editor.isDestroyed && !isModelAt(editor.state, { from: from - 1, to: from + 1 });
     if (!caret || !isFree(caret)) return setErrorSourceId(sourceId);
     setErrorSourceId(null);
-    setRequest({ sourceId, caret, head: caret.editor.state.selection.head });
+    setRequest({ sourceId, caret });
     writeDialogueLine({
       caret,
       loreEntryId: sourceId,
@@ -84,9 +82,7 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
         isRunning={run.phase !== 'over'}
         wordCount={run.words}
         onStop={() => runAt(dialogueKey)?.stop()}
-        onApply={() =>
-          runAt(dialogueKey)?.accept(!editor.isFocused || editor.state.selection.head === request.head)
-        }
+        onApply={() => runAt(dialogueKey)?.accept()}
         onDiscard={() => runAt(dialogueKey)?.discard()}
         onRetry={() => {
           if (!prompt) return notify('novels.settings.dialogueLine.noPrompts', { type: 'warning' });

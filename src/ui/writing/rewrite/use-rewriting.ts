@@ -86,9 +86,9 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       segmentCount: passages.length,
     };
     if (!canBegin(first)) return false;
-    begin(first);
     // The selection is cleared, because the next letter would replace the passage.
     if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
+    begin(first);
     return true;
   };
 
