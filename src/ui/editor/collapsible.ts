@@ -34,12 +34,22 @@ export const Collapsible = Node.create({
   addNodeView: () => blockView(CollapsibleSectionView),
 
   addProseMirrorPlugins() {
+    // The editor library also transforms what is dropped, which may be far from the caret.
+    let isDrop = false;
     return [
       new Plugin({
         key: new PluginKey('collapsible:paste'),
         props: {
+          handleDOMEvents: {
+            drop() {
+              isDrop = true;
+              queueMicrotask(() => {
+                isDrop = false;
+              });
+            },
+          },
           transformPasted: (slice, { state }) =>
-            isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
+            !isDrop && isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
         },
       }),
     ];

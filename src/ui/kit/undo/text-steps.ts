@@ -103,8 +103,13 @@ export class TextSteps {
 
   /** Whether the writer sees the place that the newest step changes. */
   isInSight(direction: Direction): boolean {
-    const { view, state } = this.newest(direction)!.editor;
-    if (view.dom.contains(document.activeElement)) return true;
+    const { editor, move } = this.newest(direction)!;
+    const { view, state } = editor;
+    // Words that were moved from another text may have left a place that is far away.
+    const together = this.steps[direction].filter(
+      (step) => step.editor === editor || (move && step.move === move),
+    );
+    if (together.some((step) => step.editor.view.dom.contains(document.activeElement))) return true;
     if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
     let place: number | null = null;
     commands[direction](state, ({ doc }) => {
