@@ -29,7 +29,7 @@ export function replacePassage(
     const $from = outOfEmptied(doc.resolve(passage.from), depth, -1);
     const $to = outOfEmptied(doc.resolve(passage.to), depth, 1);
     // Paragraphs within a list become its items.
-    const blocks = written.children.map((block) => {
+    let blocks = written.children.map((block) => {
       const around = $from.node(depth).type.contentMatch.findWrapping(block.type) ?? [];
       return around.reduceRight((inner, type) => type.create(null, inner), block);
     });
@@ -40,12 +40,17 @@ export function replacePassage(
     let behind: Node | undefined;
     for (let at = $to.depth; at > depth; at--) {
       const { type, attrs, content } = $to.node(at);
-      // A list item that has lost its first line gets the last line of the text.
-      const lost = type.contentMatch.fillBefore(content, true, $to.index(at))!.firstChild;
-      const line = Fragment.from(lost?.copy(takeLastLine(blocks)));
       // A block that the text cuts in two keeps its id only for the first half.
       const id = at > sharedDepth ? attrs.id : at === $to.depth ? restId : null;
-      behind = type.create({ ...attrs, id }, line.append(Fragment.from(behind)));
+      let inside = Fragment.from(behind);
+      const lostLine = type.contentMatch.fillBefore(content, true, $to.index(at))!.firstChild;
+      if (lostLine) {
+        // A list item without its first line gets the last line of the text instead.
+        const { others, words } = splitLastLine(blocks);
+        blocks = others;
+        inside = Fragment.from(lostLine.copy(words)).append(inside);
+      }
+      behind = type.create({ ...attrs, id }, inside);
     }
     const first = continuesBlock && before && blocks[0] && joinBlocks(before, blocks[0], 0);
     if (continuesBlock && !first) return null;
@@ -68,14 +73,13 @@ function outOfEmptied($end: ResolvedPos, depth: number, side: -1 | 1): ResolvedP
   return isEmptied ? outOfEmptied($end.doc.resolve($end.pos + side), depth, side) : $end;
 }
 
-/** Removes the last line from blocks, and returns its words. */
-function takeLastLine(blocks: Node[]): Fragment {
-  const last = blocks.pop();
-  if (!last || last.isTextblock) return last?.content ?? Fragment.empty;
-  const inside = [...last.children];
-  const line = takeLastLine(inside);
-  if (inside.length) blocks.push(last.copy(Fragment.from(inside)));
-  return line;
+/** The blocks without their last line, and the words of that line. */
+function splitLastLine(blocks: readonly Node[]): { others: Node[]; words: Fragment } {
+  const before = blocks.slice(0, -1);
+  const last = blocks.at(-1);
+  if (!last || last.isTextblock) return { others: before, words: last?.content ?? Fragment.empty };
+  const { others, words } = splitLastLine(last.children);
+  return { others: others.length ? [...before, last.copy(Fragment.from(others))] : before, words };
 }
 
 /** Puts the first or the last block of a text into empty blocks of the writer; null if they are of other kinds. */
