@@ -2,20 +2,30 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { listControls, pressControl } from './support/controls';
+import {
+  closePopups,
+  enterTextAfter,
+  findTyped,
+  isForStory,
+  isOfPage,
+  listControls,
+  pressControl,
+} from './support/controls';
 import { startProgram } from './support/program';
 import { createRandom } from './support/seeded-random';
-import { openStory } from './support/whole-story';
+import { openStory, type Story } from './support/whole-story';
 
 /**
- * Presses random controls of a novel's pages, also those in menus and dialogs. Each change of the story must be undone by
- * the next undo key and redone by the redo key. `PRESSES=1000` presses all controls, which takes half an hour, `PAGE=lore`
- * only those of one page, and `SEED=4` begins with others. `TELL=1` tells of each press.
+ * Presses random controls of a novel's pages, also those in menus and dialogs. `PRESSES=1000` presses all controls, which
+ * takes half an hour, `PAGE=lore` only those of one page, `CONTROL='Actions|Cut'` only those with such a name, and
+ * `SEED=4` begins with others. `TELL=1` tells of each press.
  */
-const presses = Number(process.env.PRESSES ?? 6);
-const tell = process.env.TELL ? (line: string) => process.stderr.write(`${line}\n`) : () => {};
+const { PRESSES = 6, PAGE = '', CONTROL = '', SEED = 3, TELL } = process.env;
+const presses = Number(PRESSES);
+const tell = TELL ? (line: string) => process.stderr.write(`${line}\n`) : () => {};
 
-const pages = ['manuscript/all', 'storyboard', 'lore', 'settings/labels'];
+const pagesOf = <Page extends { path: string }>(pages: Page[]) =>
+  pages.filter(({ path }) => path.includes(PAGE));
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-controls-'));
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -33,15 +43,65 @@ afterAll(async () => {
   rmSync(dataDir, { recursive: true, force: true });
 });
 
-test.each(pages.filter((path) => path.includes(process.env.PAGE ?? '')))(
-  'undo and redo follow the controls of %s',
-  { timeout: 60_000 + presses * 15_000 },
-  async (path) => {
-    const { page } = program;
-    const { below } = createRandom(Number(process.env.SEED ?? 3));
-    const addressNow = () => page.evaluate(() => location.hash);
-    const faults: string[] = [];
+interface Walk {
+  /** Opens a page of a new novel. */
+  open: () => Promise<Story>;
+  /** Whether to press a control with this name. */
+  isMeant: (name: string) => boolean;
+  /** Whether to press each control of the page also a second time, which closes what the first press has opened. */
+  isTwice?: boolean;
+  /** Puts the caret where the writer is when they press a control. */
+  enter: () => Promise<unknown>;
+  /** Tells what is wrong after a press. `addOpened` adds the controls that it has opened to those that are pressed later. */
+  findFault: (before: Story, addOpened: () => Promise<void>) => Promise<string>;
+}
 
+/** Presses one control after another, each on the same page as before, and returns the faults. */
+async function pressControls({ open, enter, isMeant, isTwice, findFault }: Walk): Promise<string[]> {
+  const { page } = program;
+  const { below } = createRandom(Number(SEED));
+  const list = async () => (await listControls(page)).filter(isMeant);
+  const addressNow = () => page.evaluate(() => location.hash);
+  const faults: string[] = [];
+
+  let before = await open();
+  const known = new Set<string>();
+  const waiting: string[][] = [];
+  const add = async (opened: string[]) => {
+    const found = (await list()).filter((name) => !known.has(name));
+    for (const name of found) waiting.push([...opened, name]);
+    if (isTwice && !opened.length) for (const name of found) waiting.push([name, name]);
+    for (const name of found) known.add(name);
+  };
+  await add([]);
+  if (CONTROL) waiting.splice(0, waiting.length, ...waiting.filter(([name]) => name!.match(CONTROL)));
+  for (let count = 0; count < presses && waiting.length; count += 1) {
+    const [names] = waiting.splice(below(waiting.length), 1) as [string[]];
+    await enter();
+    const [present, address] = [`${await list()}`, await addressNow()];
+    let isThere = true;
+    for (const name of names) isThere &&= await pressControl(page, name);
+    const addOpened = async () => {
+      if (isThere && names.length < 4 && (await addressNow()) === address) await add(names);
+    };
+    const fault = isThere ? await findFault(before, addOpened) : '';
+    if (fault) faults.push(`${names.join(' > ')}: ${fault}`);
+    tell(`${isThere ? fault || 'ok' : 'gone'} ${names.join(' > ')}`);
+    for (let tries = 0; tries < 3; tries += 1) await page.keyboard.press('Escape');
+    await story.pause();
+    // The next control is pressed on the same page if that is as before.
+    const isBack = (await addressNow()) === address && `${await list()}` === present;
+    if (!isBack || !story.isSame(await story.saved(), before)) before = await open();
+  }
+  return faults;
+}
+
+const storyPages = ['manuscript/all', 'storyboard', 'lore', 'settings/labels'].map((path) => ({ path }));
+test.each(pagesOf(storyPages))(
+  'undo and redo follow the controls of $path',
+  { timeout: 60_000 + presses * 15_000 },
+  async ({ path }) => {
+    const { page } = program;
     let home = '';
     const open = async () => {
       const { novelId, second } = await story.writeNovel();
@@ -55,35 +115,52 @@ test.each(pages.filter((path) => path.includes(process.env.PAGE ?? '')))(
       await page.waitForSelector(home, { hidden: true });
       return story.saved();
     };
-    let before = await open();
-    const known = new Set<string>();
-    const waiting: string[][] = [];
-    const add = async (opened: string[]) => {
-      const found = (await listControls(page)).filter((name) => !known.has(name));
-      for (const name of found) waiting.push([...opened, name]);
-      for (const name of found) known.add(name);
-    };
-    await add([]);
-    for (let count = 0; count < presses && waiting.length; count += 1) {
-      const [names] = waiting.splice(below(waiting.length), 1) as [string[]];
-      if (path.startsWith('manuscript')) await page.focus(home);
-      const [present, address] = [`${await listControls(page)}`, await addressNow()];
-      let isThere = true;
-      for (const name of names) isThere &&= await pressControl(page, name);
+    const enter = async () => path.startsWith('manuscript') && page.focus(home);
+    const findFault: Walk['findFault'] = async (before, addOpened) => {
       const after = await story.saved();
-      const hasChanged = !story.isSame(after, before);
-      let fault = '';
-      if (hasChanged) fault = (await story.step('undo', before)) || (await story.step('redo', after));
-      else if (isThere && names.length < 4 && (await addressNow()) === address) await add(names);
-      if (fault) faults.push(`${names.join(' > ')}: ${fault}`);
-      tell(`${isThere ? (hasChanged ? fault || 'ok' : '-') : 'gone'} ${names.join(' > ')}`);
-      // The next control is pressed on the same page if that is as before.
-      if (hasChanged && !fault) await story.step('undo', before);
-      for (let tries = 0; tries < 3; tries += 1) await page.keyboard.press('Escape');
-      await story.pause();
-      const isBack = (await addressNow()) === address && `${await listControls(page)}` === present;
-      if (!isBack || !story.isSame(await story.saved(), before)) before = await open();
-    }
+      if (story.isSame(after, before)) {
+        await addOpened();
+        return '';
+      }
+      const fault = (await story.step('undo', before)) || (await story.step('redo', after));
+      if (!fault) await story.step('undo', before);
+      return fault;
+    };
+    expect(await pressControls({ open, enter, isMeant: isForStory, findFault })).toEqual([]);
+  },
+);
+
+/** The pages with a text, and the words in it behind which the writer goes on. */
+const textPages = [
+  { path: 'manuscript/all', words: 'Morning came' },
+  { path: 'storyboard', words: 'They wait' },
+  { path: 'lore', words: 'Rows' },
+];
+test.each(pagesOf(textPages))(
+  'the next words stay in the text after a press on the controls of $path',
+  { timeout: 60_000 + presses * 15_000 },
+  async ({ path, words }) => {
+    const { page } = program;
+    const enter = () => enterTextAfter(page, words);
+    const open = async () => {
+      const { novelId } = await story.writeNovel();
+      await program.go(`/novels/${novelId}/${path}`);
+      if (path === 'lore') await page.locator('main ::-p-text(Mara)').click();
+      await enter();
+      return story.saved();
+    };
+    const added = ' and so on';
+    const findFault: Walk['findFault'] = async (_, addOpened) => {
+      await addOpened();
+      await closePopups(page);
+      await page.keyboard.type(added);
+      const typed = await findTyped(page, { words, added });
+      // The text is as before for the next control.
+      if (typed.place === 'text') for (const _letter of added) await page.keyboard.press('Backspace');
+      else tell(`${typed.place}, ${typed.in}`);
+      return typed.place === 'wrong place' ? typed.in : '';
+    };
+    const faults = await pressControls({ open, enter, isMeant: isOfPage, isTwice: true, findFault });
     expect(faults).toEqual([]);
   },
 );

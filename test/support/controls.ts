@@ -7,9 +7,17 @@ import type { Page } from 'puppeteer-core';
 const others =
   /Undo|Redo|history|Close|Skip|Open|Switch|Edit|Back|theme|unavailable|ettings|sidebar|floater|view:|Format$|Search|Chat|Copy|Manage|custom value$|Checks|providers|Update|^(The Weir|Meta|Writing|Spellcheck|Labels|Export)/;
 
-/** The names of all controls with which the writer can change the story, on the page and in open menus and dialogs. */
-export const listControls = async (page: Page) =>
-  (await page.evaluate(nameControls)).filter((name) => !others.test(name));
+/** Whether the writer can change the story with a control. */
+export const isForStory = (name: string) => !others.test(name);
+
+/** Whether a control leaves the window as it is. */
+export const isOfPage = (name: string) => !/^(Close|Minimize|Maximize|Restore)( window)?$|Update/.test(name);
+
+const textFields =
+  '[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [role=combobox])';
+
+/** The names of all controls that can be pressed, on the page and in open menus and dialogs. */
+export const listControls = (page: Page) => page.evaluate(nameControls);
 
 /** Clicks a control, and types a letter if it is a text field. Returns false if it is not there. */
 export async function pressControl(page: Page, name: string): Promise<boolean> {
@@ -17,8 +25,14 @@ export async function pressControl(page: Page, name: string): Promise<boolean> {
   while (!(await listControls(page)).includes(name)) if (Date.now() > end) return false;
   const control = await page.$(`[data-control=${JSON.stringify(name)}]`);
   if (!control) return false;
-  await control.click();
-  const textFields = '[contenteditable], textarea, input:not([type=checkbox], [type=radio], [role=combobox])';
+  // A list may have replaced the control meanwhile.
+  const isPressed = await control.click().then(
+    () => true,
+    () => false,
+  );
+  if (!isPressed) return false;
+  // Letters belong in a field that was pressed, as in a new one.
+  await control.evaluate((element) => Reflect.get(window, 'knownFields')?.delete(element));
   if (await control.evaluate((element, fields) => element.matches(fields), textFields))
     await page.keyboard.type('x');
   return true;
@@ -45,4 +59,58 @@ function nameControls(): string[] {
     names.add(whole);
   }
   return [...names];
+}
+
+export async function closePopups(page: Page) {
+  for (let tries = 0; tries < 4 && (await page.$('.MuiModal-root:not([aria-hidden])')); tries += 1)
+    await page.keyboard.press('Escape');
+}
+
+/** Puts the caret behind these words with the mouse. */
+export async function enterTextAfter(page: Page, words: string) {
+  const find = (searched: string) => {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const at = texts.currentNode.textContent!.indexOf(searched);
+      if (at < 0 || !texts.currentNode.parentElement!.closest('[role=textbox]')) continue;
+      const range = new Range();
+      range.setStart(texts.currentNode, at);
+      range.setEnd(texts.currentNode, at + searched.length);
+      const { right, top, height } = range.getBoundingClientRect();
+      return { x: right, y: top + height / 2 };
+    }
+    return null;
+  };
+  const place = await page.waitForFunction(find, {}, words);
+  const { x, y } = (await place.jsonValue())!;
+  await page.mouse.click(x, y);
+  await page.waitForFunction(() => document.activeElement?.matches('[contenteditable=true]'));
+  // Fields that a control opens later are new.
+  await page.evaluate((fields) => {
+    Object.assign(window, { knownFields: new Set(document.querySelectorAll(fields)) });
+  }, textFields);
+}
+
+/**
+ * Tells where the words that the writer has typed have arrived: in the text, in a field that the control has opened, or in
+ * a wrong place. Keys may still wait for a field.
+ */
+export async function findTyped(page: Page, typed: { words: string; added: string }) {
+  const look = ({ words, added }: typeof typed) => {
+    const read = (text: string | null) => text!.replaceAll('\u00a0', ' ');
+    if (read(document.body.textContent).includes(words + added)) return { place: 'text', in: '' };
+    const focused = document.activeElement as HTMLInputElement;
+    const content = read(focused.value ?? focused.textContent);
+    const { knownFields } = window as unknown as { knownFields: Set<Element> };
+    const isOpened = !knownFields.has(focused);
+    const name = focused.ariaLabel || focused.placeholder || focused.className;
+    return {
+      place: isOpened && content.includes(added) ? 'opened field' : 'wrong place',
+      in: `${focused.localName} ${name}: ${content.slice(Math.max(0, content.indexOf(added) - 40)).slice(0, 90)}`,
+    };
+  };
+  for (const end = Date.now() + 1500; ; ) {
+    const found = await page.evaluate(look, typed);
+    if (found.place !== 'wrong place' || Date.now() > end) return found;
+  }
 }
