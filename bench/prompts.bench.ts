@@ -37,7 +37,7 @@ export async function measurePrompts(): Promise<Measurement[]> {
     seedPromptLibrary(db, loadPromptLibraryFiles(findPromptLibrary([resolve('resources')])));
     const { prompts, mentions } = buildStory(handles);
     await mentions.rescanNovel(longNovel.id);
-    const ai = new AiOrchestrator(db, prompts, {} as LlmService);
+    const ai = new AiOrchestrator(db, prompts, {} as LlmService, async () => {});
     const render = async (promptId: string, scene: number) => {
       const request = { sceneId: `scene-${scene}`, beatNodeId: 'none', promptId, inputValues: {} };
       const { messages, warnings } = await ai.previewPrompt(request);

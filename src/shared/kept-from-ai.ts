@@ -35,6 +35,10 @@ export function richTextForAi<Stored extends string | null | undefined>(stored: 
   return document ? JSON.stringify(withoutHiddenSections(document)) : stored;
 }
 
+/** Whether a change has a hidden section, or hides an entry or a custom detail. */
+export const hidesFromAi = (change: unknown): boolean =>
+  /hideFromAi\\*":true|"aiVisibility":"hidden"|"aiContext":"(never|nsfw)"/.test(JSON.stringify(change) ?? '');
+
 interface Entry {
   id: string;
   state?: string | null;

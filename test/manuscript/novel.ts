@@ -124,13 +124,20 @@ export async function stored({ call }: Program, sceneId: string): Promise<string
   return JSON.stringify(data.content);
 }
 
-/** Delays the page's timers until the test ends, so that the program answers before they run. */
-export async function delayTimers(page: Page, delay: number) {
-  await page.evaluate((by) => {
-    const onTime = window.setTimeout;
-    const delayedTimeout = (run: () => void, after = 0) => onTime(run, after + by);
-    Object.assign(window, { onTime, setTimeout: delayedTimeout });
-  }, delay);
+/**
+ * Delays the page's timers until the test ends, so that the program answers before they run. With `from`, only those that
+ * run after this time are delayed.
+ */
+export async function delayTimers(page: Page, delay: number, from = 0) {
+  await page.evaluate(
+    (by, first) => {
+      const onTime = window.setTimeout;
+      const delayedTimeout = (run: () => void, after = 0) => onTime(run, after < first ? after : after + by);
+      Object.assign(window, { onTime, setTimeout: delayedTimeout });
+    },
+    delay,
+    from,
+  );
   onTestFinished(() =>
     page.evaluate(() => void Object.assign(window, { setTimeout: Reflect.get(window, 'onTime') })),
   );

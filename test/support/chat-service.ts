@@ -66,6 +66,7 @@ export async function startChatService({
     llmService,
     llmProvidersModel,
     toolRegistry,
+    savePages: async () => {},
     entitySearchIndexService: new EntitySearchIndexService(db),
     onConversationUpdated: (conversation) => updates.push(conversation),
     onAutoTitleStatusChanged: ({ conversationId }) => titled.push(conversationId),

@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest';
+import type { Page } from 'puppeteer-core';
+import { expect, onTestFinished, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
 import { sendToWindow } from '../../src/main/app/broadcast';
+import { delayTimers, pressWithControl } from '../manuscript/novel';
 import type { Asked } from '../support/models';
+import { eventually } from '../support/waiting';
 import {
   answer,
   beat,
@@ -18,6 +21,7 @@ import {
   patience,
   program,
   putCaretAfter,
+  quickly,
   rewriteButton,
   rewriteScene,
   startOnce,
@@ -30,7 +34,16 @@ const hidden = (id: string): DocumentNode => ({
   attrs: { id, title: 'Hemlock', hideFromAi: true },
   content: [paragraph('It was the hemlock.', `${id} text`)],
 });
+const visible = (id: string) => ({ ...hidden(id), attrs: { id, title: 'Hemlock', hideFromAi: false } });
 const document = (...content: DocumentNode[]) => ({ type: 'doc', content });
+
+/** Waits until a model has read the scene, and expects that no request has the hidden word. */
+async function expectNoHemlock() {
+  const requestsWith = (words: RegExp) =>
+    models.requests.map(({ body }) => JSON.stringify(body)).filter((request) => words.test(request));
+  await expect.poll(() => requestsWith(/Morning came slowly\./), patience).not.toEqual([]);
+  expect(requestsWith(/hemlock/i)).toEqual([]);
+}
 
 /** Plays a model that calls all reading tools, and then answers. */
 const readEverything =
@@ -48,6 +61,7 @@ const readEverything =
       search_lore_entries: { query: 'it was' },
       list_lore_entries: {},
       get_lore_entry: { id: ids.entry },
+      list_lore_fields: {},
     };
     return { calls: Object.entries(parameters).map(([name, args]) => ({ name, arguments: args })) };
   };
@@ -122,7 +136,115 @@ test('no request of a day of writing has a word that is kept from the AI', async
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=feed] ::-p-text(Nobody slept.)');
 
-  const requests = models.requests.map(({ body }) => JSON.stringify(body));
-  expect(requests.filter((request) => request.includes('Morning came slowly.'))).not.toEqual([]);
-  expect(requests.filter((request) => /hemlock/i.test(request))).toEqual([]);
+  await expectNoHemlock();
+});
+
+/** The places that can ask a model. Each prepares its question and returns a function that sends it. */
+const askers: Record<string, (story: { scene: string; ann: string }) => Promise<() => Promise<unknown>>> = {
+  'a beat': async () => generate,
+  'a rewriting': async () => rewriteScene,
+  async 'a summary'() {
+    return async () => {
+      await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+      await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
+      await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
+    };
+  },
+  async 'an automatic summary'() {
+    await letSummariesFollow();
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    return () => click('Apply');
+  },
+  'a line of dialogue':
+    async ({ ann }) =>
+    async () =>
+      sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId: ann }),
+  async 'a chat'() {
+    await page.locator('aside [role=tab][aria-label="Chat"]').click();
+    return prepareQuestion(page);
+  },
+  async 'a chat in its own window'() {
+    await call('chat.createConversation', { novelId: await openNovelId(), title: 'Plot' });
+    await page.locator('aside [role=tab][aria-label="Chat"]').click();
+    await page.locator('[aria-label="Open chat in separate window"]').click();
+    const window = await eventually(async () => {
+      const [, opened] = await program.windows();
+      expect(opened).toBeDefined();
+      return opened!;
+    });
+    return prepareQuestion(window);
+  },
+  async 'a character in its floater'({ ann }) {
+    const pinned = { sourceId: ann, initials: 'A', label: 'Ann', pinned: true };
+    await eventually(async () =>
+      expect(await program.call('floaterOverlay.setPinnedSource', pinned)).toMatchObject({ success: true }),
+    );
+    const frame = await page.waitForFrame((candidate) => candidate.url().endsWith('#/floaters-overlay'));
+    for (const button of ['Floater A', 'Show character chat for Ann'])
+      await (await frame.waitForSelector(`[aria-label^="${button}"]`))!.evaluate((element) =>
+        (element as HTMLElement).click(),
+      );
+    const field = 'textarea:not([disabled]):not([aria-hidden])';
+    await frame.waitForSelector(`${field}:focus`);
+    await page.keyboard.type('What was it?');
+    return async () => {
+      await frame.focus(field);
+      await pressWithControl(page, 'Enter');
+    };
+  },
+};
+
+async function prepareQuestion(window: Page) {
+  const field =
+    'aside:has([aria-label="Send chat message"]) [role=textbox], [role=textbox][aria-label="Ask about your story…"]';
+  await window.locator(field).click();
+  await window.keyboard.type('What was it?');
+  return async () => {
+    await window.focus(field);
+    await window.keyboard.press('Enter');
+  };
+}
+
+test.each(Object.entries(askers))('what was just hidden is not sent by %s', async (_, prepare) => {
+  const scene = await open(
+    paragraph('It was late.', 'a'),
+    visible('b'),
+    beat('first'),
+    paragraph('Morning came slowly.', 'c'),
+  );
+  const novelId = await openNovelId();
+  const create = async (member: string, input: object) =>
+    (await call<{ id: string }>(`${member}.create`, { novelId, ...input })).id;
+  const detail = await create('loreFields', { name: 'Guilt', type: 'dropdown' });
+  await call('loreFieldSelectOptions.create', { loreFieldId: detail, label: 'Hemlock' });
+  const plant = await create('loreEntries', { name: 'Hemlock', type: 'object' });
+  const ann = await create('loreEntries', { name: 'Ann', type: 'character' });
+  const note = await create('notes', { name: 'Ideas', content: document(paragraph('It was Ann.', 'd')) });
+  models.setting.play = readEverything({ scene, note, entry: ann });
+  const ask = await prepare({ scene, ann });
+
+  // The page does not save the scene by itself before the model is asked.
+  await delayTimers(page, 60_000, 1500);
+  void call('loreEntries.update', plant, { aiVisibility: 'hidden' });
+  void call('loreFields.update', detail, { aiContext: 'never' });
+  await page.locator('[aria-label="Exclude from AI"]').click();
+  models.requests.length = 0;
+  await ask();
+  await expectNoHemlock();
+});
+
+test('what is hidden while a chat’s model is answering is not read by its tools', async () => {
+  const scene = await open(visible('b'), paragraph('Morning came slowly.', 'c'));
+  const calls = [{ name: 'get_scenes', arguments: { ids: [scene] } }];
+  const play = ({ messages }: Asked) =>
+    messages.at(-1)!.role === 'tool' ? { text: answer } : { text: 'I look into the scene first.', calls };
+  Object.assign(models.setting, { pace: 200, play });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await page.locator('aside [role=tab][aria-label="Chat"]').click();
+  await delayTimers(page, 60_000, 1500);
+  await (await prepareQuestion(page))();
+  await page.locator('[role=feed] ::-p-text(I look)').wait();
+  await page.locator('[aria-label="Exclude from AI"]').click();
+  await expectNoHemlock();
 });

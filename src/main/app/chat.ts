@@ -14,7 +14,7 @@ type Collaborators = Pick<ReturnType<typeof buildStory>, 'entitySearchIndex'> &
 
 /** The services for chats and for the windows of single chats. */
 export function buildChat(
-  { db, broadcast, windows, onWillQuit }: ProgramContext,
+  { db, broadcast, windows, unsentRequests, onWillQuit }: ProgramContext,
   collaborators: Collaborators,
 ) {
   const stores = buildChatStores(db);
@@ -30,6 +30,7 @@ export function buildChat(
     llmService: collaborators.llm,
     llmProvidersModel: collaborators.llmProviders,
     toolRegistry: collaborators.chatTools,
+    savePages: unsentRequests.savePages,
     entitySearchIndexService: collaborators.entitySearchIndex,
     onConversationUpdated: (conversation) => {
       detachedChats.showChatTitle(conversation);

@@ -8,13 +8,20 @@ import { MockLlmService } from '../scripted/mock-llm-service';
 import type { ProgramContext } from './services';
 
 /** The services for connections and models. */
-export function buildModels({ db, dataFolder, isScripted, startedAt, onWillQuit }: ProgramContext) {
+export function buildModels({
+  db,
+  dataFolder,
+  unsentRequests,
+  isScripted,
+  startedAt,
+  onWillQuit,
+}: ProgramContext) {
   const llmProviders = new LlmProvidersModel(db, new Secrets(dataFolder));
   const modelOverrides = new ModelOverridesModel(db);
   const modelAvailability = new ModelAvailabilityModel(db);
   const llm = isScripted
     ? new MockLlmService(llmProviders)
-    : createLlmService(llmProviders, modelOverrides, modelAvailability);
+    : createLlmService(llmProviders, modelOverrides, modelAvailability, unsentRequests.hasAny);
   const connectionTester = new LlmProviderConnectionTester(llmProviders, (id) => {
     const tested = llmProviders.getById(id);
     if (tested) modelAvailability.enableFirstModel(tested);

@@ -6,10 +6,11 @@ import { PromptInputsModel, PromptMessagesModel, PromptModelsModel } from '../pr
 import type { PromptsModel } from '../prompts/prompts';
 import type { Database } from '../storage/database';
 import { readBundledLibrary } from './bundled-library';
+import type { ProgramContext } from './services';
 
-export function buildPrompts(db: Database, prompts: PromptsModel, llm: LlmService) {
+export function buildPrompts({ db, unsentRequests }: ProgramContext, prompts: PromptsModel, llm: LlmService) {
   return {
-    orchestrator: new AiOrchestrator(db, prompts, llm),
+    orchestrator: new AiOrchestrator(db, prompts, llm, unsentRequests.savePages),
     promptLibrary: new PromptLibraryModel(db),
     promptInputs: new PromptInputsModel(db, prompts),
     promptMessages: new PromptMessagesModel(db, prompts),

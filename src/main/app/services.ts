@@ -89,7 +89,7 @@ function buildServices(context: ProgramContext) {
   });
   return {
     ...story,
-    ...buildPrompts(context.db, story.prompts, models.llm),
+    ...buildPrompts(context, story.prompts, models.llm),
     ...models,
     ...chat,
     ...textChecks,

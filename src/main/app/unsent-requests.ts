@@ -1,9 +1,12 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from '#host';
 import { type UnsentRequest, unsentRequests } from '#shared/channels/unsent-requests';
 import { replaceBlocks, unpackKnownText } from '#shared/documents/changed-blocks';
 import { isGone } from '#shared/errors';
+import { hidesFromAi } from '#shared/kept-from-ai';
 import { logger } from '../storage/logging';
+import { sendToWindow } from './broadcast';
 import type { Router } from './router';
 
 const log = logger.child('MAIN');
@@ -11,12 +14,16 @@ const log = logger.child('MAIN');
 /** The pause before another attempt, in milliseconds. It is short, because the next page may soon write a newer text. */
 const RETRY_DELAY_MS = 100;
 
+/** The time in which a page can save before a model is asked. */
+const SAVING_TIMEOUT_MS = 5000;
+
 /**
  * The last changes of pages that can no longer save them, for example after a crash. Each page gives the program a copy
  * of every save that it is going to send. The program sends those that are left when the page has gone.
  */
 export class UnsentRequests {
   private readonly requests = new Map<Page, Map<string, UnsentRequest>>();
+  private readonly answers = new Map<string, (isSaved: boolean) => void>();
   private saves: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly router: Router) {
@@ -33,6 +40,7 @@ export class UnsentRequests {
       if (data) data.content = replaceBlocks(data.content, change);
     });
     router.onMessage(unsentRequests.forget, (key, page) => this.requestsOf(page).delete(key));
+    router.onMessage(unsentRequests.answer, ({ id, isSaved }) => this.answers.get(id)?.(isSaved));
   }
 
   /** Saves the changes of all pages before the program ends. */
@@ -48,6 +56,32 @@ export class UnsentRequests {
       for (const request of requests.values())
         if (request.payload.id === id) void this.save(request, page, 0);
   };
+
+  /** Whether a page has changes that are not stored. */
+  readonly hasAny = () => [...this.requests.values()].some(({ size }) => size > 0);
+
+  /**
+   * Has all pages save their changes. Call it before a model, or a tool that it uses, reads the story: the writer may
+   * just have hidden something there. If that cannot be saved, the model must not be asked.
+   */
+  readonly savePages = async () => {
+    await Promise.all(
+      [...this.requests].map(async ([page, requests]) => {
+        if (!requests.size || (await this.askToSave(page))) return;
+        if ([...requests.values()].some(({ payload }) => hidesFromAi(payload.data)))
+          throw new Error('What you have hidden from the AI could not be saved, so no model was asked.');
+      }),
+    );
+  };
+
+  private async askToSave(page: Page): Promise<boolean> {
+    const id = randomUUID();
+    const answer = new Promise<boolean>((resolve) => this.answers.set(id, resolve));
+    sendToWindow(page, unsentRequests.onWanted, id);
+    const isSaved = await Promise.race([answer, wait(SAVING_TIMEOUT_MS, false, { ref: false })]);
+    this.answers.delete(id);
+    return isSaved;
+  }
 
   private requestsOf(page: Page) {
     const existing = this.requests.get(page);

@@ -41,6 +41,8 @@ export interface ChatServiceOptions extends ChatStores {
   llmService: LlmService;
   llmProvidersModel: LlmProvidersModel;
   toolRegistry: ChatToolRegistry;
+  /** Stores what the writer has done, before a model or a tool reads it. */
+  savePages: () => Promise<void>;
   entitySearchIndexService: EntitySearchIndexService;
   onConversationUpdated: (conversation: ChatConversation) => void;
   onAutoTitleStatusChanged: (status: OfConversation & { isGenerating: boolean }) => void;

@@ -28,6 +28,7 @@ export interface TurnCollaborators extends PreparationCollaborators {
   toolRegistry: ChatToolRegistry;
   forks: ChatForks;
   searchIndex: ChatSearchIndex;
+  savePages: () => Promise<void>;
   onConversationUpdated: (conversation: ChatConversation) => void;
 }
 
@@ -60,6 +61,7 @@ export class ChatTurn {
   /** Resolves when the model has been asked, or when the answer was stopped before. */
   async start(): Promise<void> {
     try {
+      await this.collaborators.savePages();
       const prepared = await prepareRun(this.collaborators, this.askedQuestion);
       this.stopIfChatDeleted();
       if (!this.hasEnded) this.run(prepared);
@@ -141,6 +143,7 @@ export class ChatTurn {
         // A model may call forty tools in a row. Without this pause, a click on Stop would only be handled after the
         // last one.
         await nextTurn();
+        await this.collaborators.savePages();
         this.stopIfChatDeleted();
         return plugin.execute(context, call);
       },

@@ -43,9 +43,10 @@ export function createLlmService(
   providersModel: LlmProvidersModel,
   modelOverridesModel: ModelOverridesModel,
   modelAvailabilityModel: ModelAvailabilityModel,
+  hasUnsentChanges = () => false,
 ): LlmService {
   const runtimes = new RuntimeResolver(providersModel, modelOverridesModel, modelAvailabilityModel);
-  return new ConnectedLlmService(providersModel, runtimes);
+  return new ConnectedLlmService(providersModel, runtimes, hasUnsentChanges);
 }
 
 /** Sends messages to the servers and services that the writer has connected. */
@@ -53,6 +54,7 @@ class ConnectedLlmService implements LlmService {
   constructor(
     private readonly connections: LlmProvidersModel,
     private readonly runtimes: RuntimeResolver,
+    private readonly hasUnsentChanges: () => boolean,
   ) {}
 
   async generate(
@@ -100,8 +102,10 @@ class ConnectedLlmService implements LlmService {
     const runtime = await this.runtimes.resolve(request.modelSelection);
     const { connection, modelId, traits } = runtime;
     const countedRequest = traits.supportsTools === false ? { ...request, toolText: null } : request;
-    // Only LM Studio counts tokens. The other clients are not loaded for this.
-    const counter = connection.providerKey === 'lmstudio' ? await clientFor('lmstudio') : null;
+    // Only LM Studio counts tokens. The other clients are not loaded for this. It gets no text in which the writer may
+    // just have hidden something.
+    const mayCount = connection.providerKey === 'lmstudio' && !this.hasUnsentChanges();
+    const counter = mayCount ? await clientFor('lmstudio') : null;
     const signal = AbortSignal.timeout(COUNT_TIMEOUT_MS);
     const counting = counter?.countTokens?.(runtime, countedRequest, signal);
     const counted = await Promise.race([counting, rejectOnAbort(signal)]).catch((error) => {

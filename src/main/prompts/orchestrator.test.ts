@@ -26,7 +26,7 @@ beforeAll(async () => {
   connections = new LlmProvidersModel(db, plain);
   ({ id: connectionId } = await connections.create(models.connection('ollama')));
   const llm = createLlmService(connections, new ModelOverridesModel(db), new ModelAvailabilityModel(db));
-  ai = new AiOrchestrator(db, story.prompts, llm);
+  ai = new AiOrchestrator(db, story.prompts, llm, async () => {});
 });
 afterAll(() => models.stop());
 beforeEach(() => play.mockClear());

@@ -67,6 +67,8 @@ export class AiOrchestrator {
     db: Database,
     private readonly prompts: Pick<PromptsModel, 'getOne'>,
     private readonly llm: LlmService,
+    /** Stores what the writer has done, before a prompt reads it. */
+    private readonly savePages: () => Promise<void>,
   ) {
     this.contexts = new ContextDataLoader(db);
     this.renderer = new TamberPromptService(db);
@@ -103,6 +105,7 @@ export class AiOrchestrator {
   ): Promise<SceneSummaryResult> {
     log.info('Received scene summary generation request.');
     const request = SceneSummaryRequest.parse(normalizeModelField(payload));
+    await this.savePages();
     const context = this.contexts.fetchSceneSummaryContext(request);
     const prompt = this.findPrompt(request);
     const messages = await this.renderOrThrow(prompt, context, request);
@@ -145,6 +148,7 @@ export class AiOrchestrator {
       log.info(`Received ${subject} request.`);
       try {
         const request = readRequest(schema, payload, action);
+        await this.savePages();
         const context = find(request);
         const prompt = this.findPrompt(request);
         check?.(prompt);

@@ -1,5 +1,5 @@
 import type { ChangedBlocks, TextUpdate } from '../documents/changed-blocks';
-import { area, message } from './define';
+import { area, message, push } from './define';
 
 /** A save that a page will send at the next pause in typing. */
 export interface UnsentRequest {
@@ -16,4 +16,7 @@ export const unsentRequests = area('unsent-requests', {
   change: message<ChangedBlocks & { key: string }>(),
   /** Removes a request that was sent or is no longer wanted. */
   forget: message<string>(),
+  /** Asks a page to save now, with the id of its answer. */
+  onWanted: push<string>('unsent-requests:wanted'),
+  answer: message<{ id: string; isSaved: boolean }>(),
 });

@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { LlmUserFacingError } from '#shared/errors';
-import { savingRegister } from '../kit/saving/saving-register';
 import type { AiJobEnd, AiJobInput, AiJobSource } from './job';
 import {
   AI_JOB_HISTORY_LIMIT,
@@ -44,16 +43,6 @@ afterEach(async () => {
 });
 
 const jobOf = ({ id }: { id: string }) => listAiJobs().jobs.find((job) => job.id === id)!;
-
-test('a model is asked when all changes of the page are saved', async () => {
-  savingRegister.reportStatus('scene', 'dirty');
-  const { run } = start('study');
-  await settled();
-  expect(run).not.toHaveBeenCalled();
-  savingRegister.reportStatus('scene', 'saved');
-  await settled();
-  expect(run).toHaveBeenCalledOnce();
-});
 
 test('one job at a time on a connection, in order; different connections side by side', async () => {
   const [first, second, third] = [start('study'), start('study'), start('study')];

@@ -1,7 +1,6 @@
 import { toError } from '#shared/errors';
 import { isAboutConnections } from '../i18n/failures';
 import { messageOf, rawMessageOf } from '../kit/errors';
-import { savingRegister } from '../kit/saving/saving-register';
 import { Store, useStore } from '../kit/store';
 import {
   type AiJob,
@@ -61,9 +60,6 @@ async function run(job: AiJob) {
   const { signal } = job.controller;
   let end: AiJobEnd = { status: 'completed' };
   try {
-    // The program reads the stored texts, in which the writer may just have hidden something from models.
-    if (savingRegister.globalStatus !== 'saved') await savingRegister.saveForJob();
-    signal.throwIfAborted();
     await job.input.run({ signal, report: (subphase) => report(job, subphase) });
   } catch (error) {
     // The request may have been cancelled in another window.

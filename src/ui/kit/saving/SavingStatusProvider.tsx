@@ -1,24 +1,32 @@
-import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { bridge } from '../bridge';
 import { replayAllKeys } from '../keys/key-queue';
 import { createRequiredContext } from '../required-context';
 import { useWindowListeners } from '../window-events';
-import { type SavingRegister, savingRegister } from './saving-register';
+import { SavingRegister } from './saving-register';
 
 export const [SavingContext, useSavingRegister] = createRequiredContext<SavingRegister>(
   'useSavingRegister must be used within a SavingStatusProvider',
 );
 
 export function SavingStatusProvider({ children }: { children: ReactNode }) {
-  useEffect(() => offerToTests(savingRegister), []);
+  const [register] = useState(() => new SavingRegister());
+  useEffect(() => offerToTests(register), [register]);
+  useEffect(
+    () =>
+      bridge.unsentRequests.onWanted(async (id) => {
+        bridge.unsentRequests.answer({ id, isSaved: await register.saveForModel() });
+      }),
+    [register],
+  );
   useWindowListeners({
     // The page is closing. Requests that are sent now still reach the program.
     beforeunload() {
       replayAllKeys();
-      savingRegister.saveNow();
+      register.saveNow();
     },
   });
-  return <SavingContext.Provider value={savingRegister}>{children}</SavingContext.Provider>;
+  return <SavingContext.Provider value={register}>{children}</SavingContext.Provider>;
 }
 
 /** The saving register and the status of the whole page. Renders again whenever that status changes. */

@@ -52,23 +52,30 @@ export class SavingRegister {
    */
   readonly saveNow = () => void this.saveAll().catch(() => undefined);
 
-  /** Saves everything before a model begins. The writer may be in the middle of a sentence, so no undo step ends. */
-  readonly saveForJob = () => this.saveAll(false);
+  /**
+   * Saves everything before a model reads the story. Returns whether that has succeeded. The writer may be in the middle
+   * of a sentence, so no undo step ends.
+   */
+  readonly saveForModel = () => this.flushAll(false);
 
   readonly resetStatuses = () => {
     this.statuses.clear();
     this.update();
   };
 
-  private async saveAll(endsStep = true): Promise<'saved'> {
-    const results = await Promise.allSettled([...this.handlers.values()].map(async (save) => save(endsStep)));
-    const failures = results.filter((result) => result.status === 'rejected');
-    for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
-    if (failures.length > 0 || this.globalStatus === 'error') throw new Error(failureMessage);
+  private async saveAll(): Promise<'saved'> {
+    if (!(await this.flushAll(true)) || this.globalStatus === 'error') throw new Error(failureMessage);
     if (this.globalStatus !== 'saved') {
       await new Promise<void>((resolve, reject) => this.waiters.push({ resolve, reject }));
     }
     return 'saved';
+  }
+
+  private async flushAll(endsStep: boolean): Promise<boolean> {
+    const results = await Promise.allSettled([...this.handlers.values()].map(async (save) => save(endsStep)));
+    const failures = results.filter((result) => result.status === 'rejected');
+    for (const { reason } of failures) console.error('Failed to flush pending save handler', reason);
+    return failures.length === 0;
   }
 
   private update() {
@@ -89,6 +96,3 @@ export class SavingRegister {
     }
   }
 }
-
-/** The register of this page. */
-export const savingRegister = new SavingRegister();

@@ -5,7 +5,6 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useWholeList } from '../../kit/records/whole-list';
-import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import { announce } from '../../kit/window-events';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import type { StructureScene } from '../../novel/novel-structure';
@@ -28,7 +27,6 @@ function readModelKey(key?: string): ModelConfig | null {
 export function useModelActions(scene: StructureScene): Partial<StructureActionsMenuProps> {
   const translate = useTexts();
   const notify = useNotify();
-  const { ensureSaved } = useSavingRegister();
   const { structure, refetch } = useLatestNovel();
   const findScene = useFindScene();
   const { data: all = [], isLoading } = useWholeList('prompts', byName);
@@ -37,7 +35,6 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
 
   const write = async (prompt: Prompt, modelKey?: string) => {
     try {
-      await ensureSaved();
       const summary = await summarize({
         payload: {
           sceneId: scene.id,

@@ -87,11 +87,24 @@ test('an entry is created with its details, and a missing option is created once
 
 test('the options of a field that the writer keeps from models are not shown', async () => {
   const id = addField('Guilt', 'dropdown', { aiContext: 'never' });
-  tools.story.loreFieldSelectOptions.create({ loreFieldId: id, label: 'Drowned the captain' });
-  const calls = [tools.call('list_lore_fields', {}), tools.call('get_lore_field', { id })];
-  const answers = JSON.stringify(await Promise.all(calls));
-  expect(answers).toContain('Guilt');
-  expect(answers).not.toContain('Drowned');
+  const option = tools.story.loreFieldSelectOptions.create({ loreFieldId: id, label: 'Drowned the captain' });
+  const ann = addEntry('Ann', { fields: { [id]: { select: { values: [option.id] } } } });
+  const calls = {
+    list_lore_fields: {},
+    get_lore_field: { id },
+    update_lore_field: { id, patch: { showInList: true } },
+    update_lore_field_option: { id: option.id, patch: { position: 0 } },
+    delete_lore_field_option: { id: option.id, confirm: true },
+    set_lore_entry_details: { entryId: ann, details: [{ fieldId: id, optionLabel: 'None' }] },
+    get_lore_entry: { id: ann },
+    search_lore_entries: { query: 'Ann' },
+    delete_lore_field: { id, confirm: true },
+  };
+  for (const [name, parameters] of Object.entries(calls)) {
+    const answer = await tools.call(name, parameters).then(JSON.stringify, String);
+    expect(answer, name).not.toContain('Drowned');
+    if (name.endsWith('lore_fields')) expect(answer).toContain('Guilt');
+  }
 });
 
 test('a model can choose an option as it has read it', async () => {

@@ -13,8 +13,10 @@ function requireDropdown(call: ToolCall, fieldId: string) {
 
 function requireOption(call: ToolCall, id: string) {
   const option = call.loreFieldSelectOptions.getOne(id);
-  if (!option) throw new Error('Lore field option not found.');
-  requireLoreField(call, option.loreFieldId);
+  // A field that the writer keeps from models has no options for them.
+  const isKnown =
+    option && requireLoreField(call, option.loreFieldId).selectOptions?.some((one) => one.id === id);
+  if (!isKnown) throw new Error('Lore field option not found.');
   return option;
 }
 
