@@ -50,6 +50,7 @@ describe('spelling', () => {
   it('puts the most likely suggestion first', () => {
     const meant = {
       Teh: 'The',
+      Hte: 'The',
       recieved: 'received',
       definately: 'definitely',
       tommorow: 'tomorrow',
@@ -87,6 +88,11 @@ describe('spelling', () => {
     ).toEqual({});
     expect(misspelt('en-US', 'His fiancée’s café: naïve, déjà vu. The dwarves’ treehouse.')).toEqual({});
     expect(misspelt('en-US', 'See https://example.org/qwertz or write to asdf@example.org.')).toEqual({});
+  });
+
+  it('accepts foreign words in their expressions', () => {
+    const text = 'They dined à la carte, tete-a-tete, in a cul‑de‑sac. C’est la vie! The carte was de best.';
+    expect(Object.keys(misspelt('en-GB', text))).toEqual(['carte', 'de']);
   });
 
   it('accepts and suggests the words of the writer', () => {

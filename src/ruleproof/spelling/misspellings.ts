@@ -3,6 +3,7 @@ import { type Passage, type Span, type Token, withStraightApostrophes } from '..
 import { SimilarWords } from './similar';
 import type { Speller } from './speller';
 import { inStandard, type Standard } from './ukrainian-standards';
+import { borrowedExpressions } from './vocabulary';
 
 interface SpellingOptions {
   /** Words that are correct although the dictionary does not have them, in upper or lower case. */
@@ -28,6 +29,7 @@ export function findMisspellings(
   const ownWords = new OwnWords(options);
   const found: Misspelling[] = [];
   const unknown = new Set<string>();
+  let borrowed: Span[] | undefined;
   const add = ({ from, to }: Span, word: string, suggestions: string[]) =>
     found.push({ from, to, replacements: [...new Set([...ownWords.similarTo(word), ...suggestions])] });
   for (const token of passage.tokens) {
@@ -41,6 +43,8 @@ export function findMisspellings(
     for (const part of partsOf(token)) {
       const word = withStraightApostrophes(part.text);
       if (ownWords.accepts(word) || isWord(word, passage.text[part.to], speller, ownWords)) continue;
+      borrowed ??= borrowedExpressions(passage.text);
+      if (borrowed.some(({ from, to }) => from <= part.from && part.to <= to)) continue;
       unknown.add(word);
       add(part, word, unknown.size > MAX_LOOKUPS_PER_CHECK ? [] : speller.suggest(word));
     }

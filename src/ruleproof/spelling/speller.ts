@@ -32,14 +32,21 @@ function withLettersLeftOut(written: string): string[] {
 /** Words of the dictionary that are never suggested. */
 const neverOffered = /^(?:dark(?:y|ie)s?|coons?|gooks?|twats?|wogs?|sluts?)$/i;
 
+/** Whether two neighbouring letters are swapped, as in "hte". */
+function hasSwappedLetters(misspelling: string, correction: string): boolean {
+  const [written, meant] = [misspelling.toLowerCase(), correction.toLowerCase()];
+  const at = [...written].findIndex((letter, index) => letter !== meant[index]);
+  return written.slice(0, at) + written[at + 1] + written[at] + written.slice(at + 2) === meant;
+}
+
 /**
- * Ranks a suggestion; the lowest rank comes first. A missing apostrophe or double letter is the most likely mistake, and
- * a missing letter is more likely than an extra one.
+ * Ranks a suggestion; the lowest rank comes first. A frequent word is the most likely one, above all if only two of its
+ * letters are swapped. Then come a missing apostrophe or double letter, a missing letter, and an extra one.
  */
 function rankSuggestion(misspelling: string, correction: string): number {
   const simplify = (text: string) => text.toLowerCase().replace(/'|(.)(?=\1)/g, '');
   const lettersOf = (text: string) => [...simplify(text)].sort().join('');
-  if (common.has(correction.toLowerCase())) return 0;
+  if (common.has(correction.toLowerCase())) return hasSwappedLetters(misspelling, correction) ? -1 : 0;
   if (
     simplify(misspelling) === simplify(correction) &&
     /^\p{Lu}/u.test(misspelling) === /^\p{Lu}/u.test(correction)

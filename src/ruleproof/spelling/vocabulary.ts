@@ -1,3 +1,5 @@
+import { type Span, withStraightApostrophes } from '../text/passage';
+
 /** Words that are usual in fiction but missing in the dictionaries. */
 const everywhere = `
 aah aargh ach agh ahem argh aw aww bah brr duh eek eep eh er erm ew eww gah gonna gotta grr ha hah haha heh hm hmm
@@ -29,8 +31,7 @@ touchpad treehouse treehouses tricorne undead upslope downslope upswept valkyrie
 talkie warband warbands warchief warhammer waystation wetsuit wingbeat wingbeats wyrm wyrms wyvern wyverns youngling
 younglings orc orcs droid droids campfire campfires flashlight flashlights gunslinger hoodie hoodies midair newlyweds
 nighttime passerby passersby roommate roommates saltwater someplace steampunk storefront storefronts texted texting
-touchscreen turtleneck wildflower wildflowers deja vu brulee vis cul pickaxe
-pickaxes chimneypiece yoghurt yoghurts
+touchscreen turtleneck wildflower wildflowers pickaxe pickaxes chimneypiece yoghurt yoghurts
 abided affright amidst amongst ay bandana barouche barouches beaux bickerings bodiless bombazine broodings caddy
 chivalric coppice copestone costermonger costermongers cousinly cupbearers curricle curtsey curtseyed curtseying
 curtseys darkling dews endwise exultingly farthingale flambeaux footpad footpads forbad forlornness freebooting
@@ -56,3 +57,37 @@ export function vocabularyOf(language: string): Set<string> {
   if (!language.startsWith('en')) return new Set();
   return new Set((everywhere + (language === 'en-NZ' ? newZealand : '')).split(/\s+/).filter(Boolean));
 }
+
+/** Expressions whose single words are misspelt elsewhere: "carte" is correct only in "à la carte". */
+const borrowed = `
+à la carte, à trois, ad infinitum, ad nauseam, al dente, al fresco, alma mater, ancien régime, au contraire, au fait,
+au gratin, au lait, au pair, au pairs, au revoir, avant garde, beau monde, bête noire, bon appétit, bon mot, bon mots,
+bon vivant, bon voyage, bona fide, bona fides, carpe diem, carte blanche, cause célèbre, caveat emptor, c'est la vie,
+comme il faut, cordon bleu, coup d'état, coup de grâce, coup de théâtre, crème brûlée, crème de la crème,
+crème de menthe, cri de coeur, cul de sac, cul de sacs, de facto, de rigueur, de trop, déjà vu, double entendre,
+double entendres, du jour, eau de cologne, eau de toilette, en masse, enfant terrible, esprit de corps, ex libris,
+fait accompli, femme fatale, femmes fatales, film noir, fleur de lis, fleur de lys, grand prix, habeas corpus,
+haute couture, haute cuisine, hors d'oeuvre, hors d'oeuvres, hors de combat, idée fixe, in flagrante delicto,
+in memoriam, ipso facto, je ne sais quoi, joie de vivre, laissez faire, maître d'hôtel, mea culpa, memento mori,
+mise en scène, modus operandi, mot juste, noblesse oblige, nom de guerre, nom de plume, nouveau riche, objet d'art,
+objets d'art, papier mâché, per se, persona non grata, petit four, petits fours, pièce de résistance, pied à terre,
+post mortem, post mortems, prima donna, prima donnas, prima facie, prix fixe, pro bono, raison d'être, rigor mortis,
+roman à clef, sang froid, savoir faire, sotto voce, sub rosa, table d'hôte, tableau vivant, tabula rasa, terra firma,
+terra incognita, tête à tête, tour de force, trompe l'oeil, vis à vis, volte face, vox populi`;
+
+/** The accents may be missing, and hyphens may join the words. */
+const borrowedPattern = new RegExp(
+  `(?<!\\p{L})(?:${borrowed
+    .trim()
+    .replace(/[^\p{ASCII}]/gu, (letter) => `[${letter}${letter.normalize('NFD')[0]}]`)
+    .split(/,\s+/)
+    .join('|')
+    .replace(/\s+/g, '[\\s‑-]')})(?!\\p{L})`,
+  'giu',
+);
+
+export const borrowedExpressions = (text: string): Span[] =>
+  Array.from(withStraightApostrophes(text).matchAll(borrowedPattern), ({ 0: found, index }) => ({
+    from: index,
+    to: index + found.length,
+  }));
