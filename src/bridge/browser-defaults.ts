@@ -27,6 +27,11 @@ export function overrideBrowserDefaults() {
     const marksPage = letter === 'a' && !isEditable(event.target);
     if (isCommand || marksPage || BROWSER_KEYS.includes(event.key)) event.preventDefault();
   });
+  // Shift+Escape opens the browser's task manager. A dialog stops the event, so it is taken before that.
+  const keepTaskManagerClosed = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && event.shiftKey) event.preventDefault();
+  };
+  addEventListener('keydown', keepTaskManagerClosed, true);
   addEventListener('contextmenu', (event) => event.preventDefault());
   addEventListener('dragover', keepPage);
   addEventListener('drop', keepPage);

@@ -25,6 +25,11 @@ export class Backdrop {
     return { r, g, b, a: 1 };
   }
 
+  get isDark() {
+    const { r, g, b } = this.color;
+    return r + g + b < 3 * 128;
+  }
+
   /** A page's computed colour. A page that is dying may answer with an empty text, which is ignored. */
   remember(color: string) {
     if (!isColor(color) || color === this.css) return;

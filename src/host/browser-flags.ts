@@ -35,14 +35,17 @@ export const BROWSER_FLAGS = [
   ...(hasGraphicsCard() ? [] : ['--disable-gpu', '--disable-software-rasterizer']),
 ];
 
-/** Settings that turn off the browser's spelling marks, saved passwords, filled-in forms and ways past the proxy. */
-export const BROWSER_PREFERENCES = {
-  browser: { enable_spellchecking: false },
+/**
+ * Settings that turn off the browser's spelling marks, saved passwords, filled-in forms and ways past the proxy. Its own
+ * colours, 1 for light and 2 for dark ones, show until the first page does.
+ */
+export const browserPreferences = (isDark: boolean) => ({
+  browser: { enable_spellchecking: false, theme: { color_scheme2: isDark ? 2 : 1 } },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   autofill: { profile_enabled: false, credit_card_enabled: false },
-};
+});
 
 /** Linux lists graphics cards among its devices. Other systems always have one. */
 function hasGraphicsCard(): boolean {

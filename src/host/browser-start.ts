@@ -2,8 +2,9 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { Backdrop } from './backdrop';
 import { FIRST_ADDRESS, startBlockedProxy } from './blocked-proxy';
-import { BROWSER_FLAGS, BROWSER_PREFERENCES } from './browser-flags';
+import { BROWSER_FLAGS, browserPreferences } from './browser-flags';
 import { BrowserProcess } from './browser-process';
 import { recordBrowserProcess } from './browser-profile';
 import { findBrowser, howToInstallBrowser } from './find-browser';
@@ -24,6 +25,7 @@ interface StartOptions {
 /** A browser that is still starting, with its first, empty window. */
 export interface StartedBrowser extends StartOptions {
   process: BrowserProcess;
+  backdrop: Backdrop;
 }
 
 /**
@@ -36,7 +38,8 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
   const { profileFolder, firstWindow, scale } = options;
   const visible = options.visible && hasDisplay();
   const proxy = await startBlockedProxy();
-  writePreferences(profileFolder);
+  const backdrop = new Backdrop(profileFolder);
+  writePreferences(profileFolder, backdrop.isDark);
   const args = [
     ...BROWSER_FLAGS,
     `--proxy-server=127.0.0.1:${proxy.port}`,
@@ -48,10 +51,14 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
     // The sandbox does not work for the superuser. `--test-type` hides the warning about that.
     ...(isSuperuser() ? ['--no-sandbox', '--test-type'] : []),
   ];
-  const browser = new BrowserProcess(executable, args, environmentFor(profileFolder));
+  const browser = new BrowserProcess(executable, args, {
+    // GTK paints the new window until the browser does.
+    ...(backdrop.isDark && { GTK_THEME: 'Adwaita:dark' }),
+    ...environmentFor(profileFolder),
+  });
   recordBrowserProcess(profileFolder, browser.id);
   browser.ended.then(proxy.close);
-  return { ...options, visible, process: browser };
+  return { ...options, visible, process: browser, backdrop };
 }
 
 export function windowArguments(profileFolder: string, { width, height }: Size, address: string): string[] {
@@ -79,11 +86,11 @@ const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /** The browser's own settings are in the same file and stay. */
-function writePreferences(profileFolder: string) {
+function writePreferences(profileFolder: string, isDark: boolean) {
   const file = join(profileFolder, 'Default', 'Preferences');
   mkdirSync(dirname(file), { recursive: true });
   const preferences = readPreferences(file);
-  for (const [area, ours] of Object.entries(BROWSER_PREFERENCES)) {
+  for (const [area, ours] of Object.entries(browserPreferences(isDark))) {
     const before = preferences[area];
     preferences[area] = typeof ours === 'object' ? { ...(before as object), ...ours } : ours;
   }

@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
-import { Backdrop } from './backdrop';
 import type { BrowserProcess } from './browser-process';
 import { type Size, type StartedBrowser, windowArguments } from './browser-start';
 import type { DevToolsConnection } from './devtools-connection';
@@ -38,7 +37,6 @@ interface DesktopOptions {
 export class Desktop {
   private readonly bridgeSource: string;
   private readonly host: HostServices;
-  private readonly backdrop: Backdrop;
   private readonly browser: BrowserProcess;
   private readonly ready: Promise<void>;
   private readonly windowsById = new Map<string, DesktopWindow>();
@@ -55,7 +53,6 @@ export class Desktop {
   constructor(private readonly options: DesktopOptions) {
     const { profileFolder, process } = options.browser;
     this.bridgeSource = bridgeSource(options.bridgeScript, options.bridgeEnvironment);
-    this.backdrop = new Backdrop(profileFolder);
     this.browser = process;
     this.host = {
       handler: options.handler,
@@ -113,8 +110,8 @@ export class Desktop {
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
     const window = new DesktopWindow(id, address, session, options, this.host);
     this.windowsById.set(id, window);
-    window.onCloseAsked(async () => this.backdrop.remember(await window.readColor()));
-    const prepared = window.prepare(this.bridgeSource, this.backdrop.color);
+    window.onCloseAsked(async () => this.options.browser.backdrop.remember(await window.readColor()));
+    const prepared = window.prepare(this.bridgeSource, this.options.browser.backdrop.color);
     await Promise.all([prepared.then(() => window.load(address)), this.applySize(window)]);
     return window;
   }
@@ -217,7 +214,7 @@ export class Desktop {
     if (!resolveWindow) return null;
     this.openingWindows.delete(address.pathname);
     resolveWindow(frameId);
-    return this.backdrop.document;
+    return this.options.browser.backdrop.document;
   }
 
   private removeWindow(id: string) {
