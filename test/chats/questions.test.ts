@@ -69,16 +69,20 @@ test('the way back to writing leads from the question of a chat to the text', as
 test('what is pasted into a question from another program keeps its lines and the space at its end', async () => {
   await beginChat('The bell.');
   await page.locator('aside [role=textbox]').click();
-  for (const copied of ['Who came?<br>Who', '<span> never </span>'])
-    await page.evaluate((html) => {
+  for (const copied of [
+    { 'text/plain': 'A bell.\r\n\r\n' },
+    { 'text/html': 'Who came?<br>Who' },
+    { 'text/html': '<span> never </span>' },
+  ])
+    await page.evaluate((texts) => {
       const clipboardData = new DataTransfer();
-      clipboardData.setData('text/html', html);
+      for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text);
       const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
       document.activeElement!.dispatchEvent(event);
     }, copied);
   await page.keyboard.type('rang?');
   const lines = await page.$$eval('aside [role=textbox] p', (all) => all.map((line) => line.textContent));
-  expect(lines).toEqual(['Who came?', 'Who never rang?']);
+  expect(lines).toEqual(['A bell.', '', 'Who came?', 'Who never rang?']);
   await page.keyboard.press('Enter');
   await untilMessages(4);
 });

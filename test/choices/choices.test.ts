@@ -121,7 +121,7 @@ test('a text input shows the typed text, and its default after it was emptied', 
 });
 
 test('chosen context is shown with the names from the menu', async () => {
-  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('#chat button::-p-text(Context)').click();
   await page.locator('[role=menuitemcheckbox]::-p-text(Full Outline)').click();
   await page.locator('[role=menuitem][aria-label="Entries by Type"]').hover();
   await page.locator('[role=menuitemcheckbox]::-p-text(Characters)').click();
@@ -137,7 +137,7 @@ test('entries can be found by typing a name or an alias, and chosen by keyboard'
   const novelId = new URL(page.url()).hash.split('/')[2]!;
   for (const name of ['Zoe', 'Ada', 'Bea', 'Cid', 'Dov', 'Eli', 'Fay', 'Gil', 'Hal', 'Ida', 'Jon'])
     await call('loreEntries.create', { novelId, name, aliases: name === 'Dov' ? ['The Miller'] : [] });
-  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('#chat button::-p-text(Context)').click();
   await page.locator('[role=menuitem][aria-label="Lore Entries"]').hover();
   await page.waitForSelector('[role=menu] input:focus');
   const offered = () =>
@@ -155,7 +155,7 @@ test('entries can be found by typing a name or an alias, and chosen by keyboard'
 
 test('a side menu opens beside its entry, or closes for good by Escape where it has to cover it', async () => {
   const openLoreEntries = async () => {
-    await page.locator('#chat ::-p-text(Add context)').click();
+    await page.locator('#chat button::-p-text(Context)').click();
     await page.locator('[role=menuitem][aria-label="Lore Entries"]').hover();
     await page.waitForSelector('[role=menu] input:focus');
   };
@@ -185,7 +185,7 @@ test('a side menu opens beside its entry, or closes for good by Escape where it 
 test('tags are offered in alphabetical order', async () => {
   const novelId = new URL(page.url()).hash.split('/')[2]!;
   await call('loreEntries.create', { novelId, name: 'Weir', tags: ['яр', 'Їжак', 'вир', 'Ґава'] });
-  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('#chat button::-p-text(Context)').click();
   await page.locator('[role=menuitem][aria-label="Entries by Tag"]').hover();
   await page.locator('[role=menuitemcheckbox]::-p-text(Їжак)').wait();
   const offered = await page.$$eval(
@@ -200,7 +200,7 @@ test('tags are offered in alphabetical order', async () => {
 test('the page can scroll while the menu for the context closes', async () => {
   const errors: unknown[] = [];
   page.on('pageerror', (error) => errors.push(error));
-  await page.locator('#chat ::-p-text(Add context)').click();
+  await page.locator('#chat button::-p-text(Context)').click();
   await page.waitForSelector('[role=menu]');
   await page.keyboard.press('Escape');
   await page.evaluate(() => window.dispatchEvent(new Event('scroll')));

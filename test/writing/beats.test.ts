@@ -343,7 +343,7 @@ test('entries hidden from models cannot be chosen for a beat, and are marked if 
       isWarned,
     );
   await warns(true);
-  await click('Add context');
+  await click('Context');
   await page.locator('[role=menuitem]::-p-text(Lore Entries)').click();
   await page.locator('[role=menuitemcheckbox]::-p-text(Bea)').click();
   expect(await choices()).toEqual([

@@ -32,7 +32,3 @@ export function showInSidebar(chat: ChatMergeRequest) {
   storePendingChatMerge(chat);
   announce('chat:pending-merge');
 }
-
-/** The selector of the question field of a chat in the sidebar. */
-export const questionInSidebar = (conversationId: string) =>
-  `aside [data-chat="${conversationId}"] [data-disabled=false] .ProseMirror`;

@@ -1,5 +1,6 @@
 import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
+import { Slice } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { forgetHistory } from '../editor/editor-value';
@@ -103,9 +104,13 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   return <div ref={container} />;
 }
 
-/** Starts a new line for each pasted line break, which a paragraph here cannot contain. */
+/** Starts a new line for each pasted line break, which a paragraph here cannot contain. Empty lines stay. */
 const PastedLines = pluginExtension('pastedLines', () => ({
-  props: { transformPastedHTML: (html) => html.replace(/<br\b[^>]*>/gi, '<p>') },
+  props: {
+    transformPastedHTML: (html) => html.replace(/<br\b[^>]*>/gi, '<p>'),
+    clipboardTextParser: (text, { doc }) =>
+      Slice.maxOpen(doc.type.schema.nodeFromJSON(toDocument(text.replace(/\r\n?/g, '\n'))).content),
+  },
 }));
 
 interface Latest extends WritingCheckTextFieldProps {

@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
 import { edgeOfText, focusFieldWhenReady, focusText } from '../../kit/keys/focus-new-field';
+import { questionField } from '../../kit/keys/question-field';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 
 interface MessageFieldProps {
@@ -32,8 +33,7 @@ const focusEnd = (editor: Editor | null) => {
  */
 export const returnToQuestion = {
   onClickCapture: ({ currentTarget }: MouseEvent) => {
-    if (currentTarget === document.activeElement)
-      focusFieldWhenReady('[data-chat] [data-disabled=false] .ProseMirror');
+    if (currentTarget === document.activeElement) focusFieldWhenReady(questionField());
   },
 };
 

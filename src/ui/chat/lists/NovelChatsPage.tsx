@@ -7,9 +7,10 @@ import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys, type Wait } from '../../kit/keys/key-queue';
+import { questionField } from '../../kit/keys/question-field';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
-import { questionInSidebar, showInSidebar } from '../../kit/pending-chat-merge';
+import { showInSidebar } from '../../kit/pending-chat-merge';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversationSummaries } from '../chat-queries';
@@ -37,7 +38,7 @@ function NovelChats({ novelId }: { novelId: string }) {
   const openWindow = useOpenWindow();
   const show = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) =>
     chat.novelId === novelId ? showInSidebar({ conversationId: chat.id, novelId }) : openWindow(chat);
-  const typeIn = (id: string, keys?: Wait) => focusFieldWhenReady(questionInSidebar(id), keys);
+  const typeIn = (id: string, keys?: Wait) => focusFieldWhenReady(`aside ${questionField(id)}`, keys);
   const open = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) => {
     show(chat);
     if (chat.novelId === novelId) typeIn(chat.id);

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { questionField } from '../../kit/keys/question-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
@@ -55,7 +56,7 @@ export function useChatPanel(props: ChatSidebarProps) {
   /** Shows a new chat. Keys that are pressed before its text field exists are inserted there. */
   const showNew = () => {
     show({ id: null });
-    focusFieldWhenReady('aside [data-chat=new] [data-disabled=false] .ProseMirror');
+    focusFieldWhenReady(`aside ${questionField('new')}`);
   };
   const { begin, clone, remove, rename, dialog } = useChatActions(show);
   /** The creation under way. The writer may name a new chat while its first message is already creating it. */

@@ -3,6 +3,7 @@ import type { ChatMessage } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
+import { questionField } from '../../kit/keys/question-field';
 import { useWindowListeners } from '../../kit/window-events';
 import { editedFieldSelector } from '../composer/EditedMessage';
 import { registerChatNavigationGuard } from '../navigation-guard';
@@ -60,15 +61,13 @@ export function useEditing(thread: ThreadData) {
       }, 'chat.editError');
       setSubmitting(false);
       if (isDone) edit.write(null);
-      const field = isDone ? newFieldSelector(message.conversationId) : editedFieldSelector(message.id);
+      // The field for the next question takes the place of the edited one.
+      const nextField = `${questionField(message.conversationId)}:not([data-chat-edit] *)`;
+      const field = isDone ? nextField : editedFieldSelector(message.id);
       focusFieldWhenReady(field, keys);
     },
   };
 }
-
-/** The selector for the text field of the next question, which takes the place of that of an edited message. */
-const newFieldSelector = (conversationId: string) =>
-  `[data-chat="${conversationId}"] [data-disabled=false] .ProseMirror:not([data-chat-edit] *)`;
 
 /** Asks the changed question in a new branch. */
 async function askInNewBranch({ sendMessage }: ThreadData, message: ChatMessage, text: string) {

@@ -3,8 +3,9 @@ import { useNavigate, useSearchParams } from 'react-router';
 import type { ChatMergeRequest } from '#shared/records/windows';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { questionField } from '../../kit/keys/question-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
-import { questionInSidebar, showInSidebar } from '../../kit/pending-chat-merge';
+import { showInSidebar } from '../../kit/pending-chat-merge';
 
 /**
  * The writer goes on with the question that they were typing in the chat's own window. Their keys wait for it here before
@@ -12,7 +13,7 @@ import { questionInSidebar, showInSidebar } from '../../kit/pending-chat-merge';
  */
 async function showMerged(chat: ChatMergeRequest) {
   const { conversationId } = chat;
-  focusFieldWhenReady(questionInSidebar(conversationId));
+  focusFieldWhenReady(`aside ${questionField(conversationId)}`);
   await bridge.chat.closeDetached({ conversationId });
   showInSidebar(chat);
 }

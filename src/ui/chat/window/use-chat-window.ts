@@ -5,13 +5,12 @@ import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
+import { questionField } from '../../kit/keys/question-field';
 import { useChatActions } from '../chat-actions';
 import { useConversation, useConversations, useReportShownChats, useShownBranch } from '../chat-queries';
 import { chatWindowPath } from '../conversations';
 import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
-
-const messageField = '[data-disabled=false] .ProseMirror';
 
 /** The chat of the window, and the actions that switch to another chat or to the main window. */
 export function useChatWindow() {
@@ -26,7 +25,7 @@ export function useChatWindow() {
   const navigate = useNavigate();
   useBranchInAddress(conversation);
   useReportShownChats(conversationId ? [conversationId] : []);
-  useEffect(() => focusFieldWhenReady(messageField), []);
+  useEffect(() => focusFieldWhenReady(questionField()), []);
 
   useEffect(() => {
     // The writer may have added the chat to a novel after the window was opened.
@@ -39,7 +38,7 @@ export function useChatWindow() {
     const switched = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
     if (switched?.success) {
       navigate(chatWindowPath({ id, novelId }));
-      focusFieldWhenReady(`[data-chat="${id}"] ${messageField}`);
+      focusFieldWhenReady(questionField(id));
     } else if (switched) notify('chat.sidebar.detachedTitle', { type: 'warning' });
   };
   const { begin, clone, remove, rename, dialog } = useChatActions(switchTo);

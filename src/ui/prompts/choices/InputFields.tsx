@@ -28,6 +28,11 @@ export interface InputFieldProps {
 
 export function OptionButtons({ input, value, onChange }: InputFieldProps) {
   const translate = useTexts();
+  /** Lengths such as "1,500 words", which the prompts of the library offer. */
+  const inLanguageOfPage = (label: string) => {
+    const count = /^([\d,]+) words$/.exec(label)?.[1]?.replace(',', '');
+    return count ? translate('editor.novelEditor.appBar.wordCount', { count: Number(count) }) : label;
+  };
   const isMultiple = input.allowMultiple && !settingsOf('custom_content', input).allowCustom;
   const selectValue = isMultiple ? [value ?? []].flat() : (value ?? '');
   return (
@@ -41,7 +46,7 @@ export function OptionButtons({ input, value, onChange }: InputFieldProps) {
     >
       {optionsOf(input).map((option) => (
         <ToggleButton key={option.id} value={option.id} sx={optionSx(option)}>
-          {option.label || translate('prompts.dropdownOptionsManager.untitledOption')}
+          {inLanguageOfPage(option.label) || translate('prompts.dropdownOptionsManager.untitledOption')}
         </ToggleButton>
       ))}
     </ToggleButtonGroup>

@@ -3,6 +3,7 @@ import { letterOf } from '#shared/keyboard';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { questionField } from '../../kit/keys/question-field';
 import { isInDialog } from '../../kit/keys/writing-place';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
@@ -31,7 +32,7 @@ export function useSidebarTabs() {
   /** Opens a panel that the writer has chosen. In the chat, the message field gets the focus. */
   const choose = (next: Panel) => {
     open(next);
-    if (next === 'chat') focusFieldWhenReady('aside [data-disabled=false] .ProseMirror');
+    if (next === 'chat') focusFieldWhenReady(`aside ${questionField()}`);
   };
   useWindowListeners({
     keydown(event) {

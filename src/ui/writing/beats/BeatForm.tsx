@@ -58,8 +58,8 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
           <PromptSelector {...selector} minButtonWidth={0} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
         {/* The estimate comes late. It takes only the remaining space, so that no button moves from under the
-            pointer. */}
-        <Box sx={{ flex: '1 1 0', minWidth: 0, lineHeight: 1 }}>
+            pointer. In a narrow beat it has a line of its own with the last button. */}
+        <Box sx={{ flex: '1 1 110px', minWidth: 0, lineHeight: 1, whiteSpace: 'nowrap' }}>
           <Context beat={beat} isOnScreen={isOnScreen} />
         </Box>
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
