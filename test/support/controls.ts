@@ -41,7 +41,7 @@ export async function pressControl(page: Page, name: string): Promise<boolean> {
 /** Runs in the page. Marks each control with its name. Of several with the same name, the first counts. */
 function nameControls(): string[] {
   const controls =
-    'button, input, textarea, [contenteditable=true], [role^=menuitem], [role=option], [role=tab], [role=switch]';
+    'button, input, textarea, [contenteditable=true], [role=combobox], [role^=menuitem], [role=option], [role=tab], [role=switch]';
   const popups = '[role=dialog], [role=menu], [role=listbox], .MuiPopover-paper, .MuiPopper-root';
   const names = new Set<string>();
   for (const element of document.querySelectorAll<HTMLInputElement>(controls)) {
@@ -98,7 +98,9 @@ export async function enterTextAfter(page: Page, words: string) {
 export async function findTyped(page: Page, typed: { words: string; added: string }) {
   const look = ({ words, added }: typeof typed) => {
     const read = (text: string | null) => text!.replaceAll('\u00a0', ' ');
-    if (read(document.body.textContent).includes(words + added)) return { place: 'text', in: '' };
+    const page = read(document.body.textContent);
+    if (page.includes(words + added)) return { place: 'text', in: '' };
+    if (!page.includes(words)) return { place: 'no text', in: '' };
     const focused = document.activeElement as HTMLInputElement;
     const content = read(focused.value ?? focused.textContent);
     const { knownFields } = window as unknown as { knownFields: Set<Element> };

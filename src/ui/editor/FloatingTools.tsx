@@ -2,7 +2,7 @@ import Popper, { type PopperProps } from '@mui/material/Popper';
 import { type Editor, posToDOMRect } from '@tiptap/core';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import { useMemo, useRef, useState } from 'react';
-import { heightOfBars } from '../kit/bars/keep-focus';
+import { heightOfBars } from '../kit/bars/height-of-bars';
 import { useWindowListeners } from '../kit/window-events';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { useToolbarKey } from './toolbar-key';

@@ -12,10 +12,15 @@ const blockAt = (editor: Editor, position: number | undefined): Node | null =>
 
 const newStep = (editor: Editor): Transaction => closeHistory(editor.state.tr);
 
+/** Deletes a block. The caret goes to its place, unless the writer is elsewhere in the text. */
 export function deleteBlock(editor: Editor, position: number | undefined) {
-  if (!blockAt(editor, position)) return;
+  const block = blockAt(editor, position);
+  if (!block) return;
   const transaction = newStep(editor);
-  transaction.setSelection(NodeSelection.create(transaction.doc, position!)).deleteSelection();
+  const [start, end] = [position!, position! + block.nodeSize];
+  const { from, to } = transaction.selection;
+  if (editor.isFocused && (to <= start || from >= end)) transaction.deleteRange(start, end);
+  else transaction.setSelection(NodeSelection.create(transaction.doc, start)).deleteSelection();
   editor.view.dispatch(transaction);
   editor.view.focus();
 }

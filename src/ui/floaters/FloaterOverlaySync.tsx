@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import type { FloaterSettings } from '#shared/records/preferences';
-import { heightOfBars } from '../kit/bars/keep-focus';
+import { heightOfBars } from '../kit/bars/height-of-bars';
 import { bridge } from '../kit/bridge';
 import { useWindowListeners } from '../kit/window-events';
 import { sendWaitingPins } from '../lore/pinned-entries';

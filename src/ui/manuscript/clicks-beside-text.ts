@@ -1,5 +1,5 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { isWritingInSight } from '../kit/bars/keep-focus';
+import { isWritingInSight } from '../kit/bars/height-of-bars';
 import { edgeOfText, focusText } from '../kit/keys/focus-new-field';
 import { useWindowListeners } from '../kit/window-events';
 import { distanceFromScreen } from '../novel/distance-from-screen';

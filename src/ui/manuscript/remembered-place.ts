@@ -4,7 +4,7 @@ import { useLocation } from 'react-router';
 import type { DocumentNode } from '#shared/documents/index';
 import { useFormatSettings } from '../editor/format-settings';
 import { getTrackedCaret, onTrackedCaretChange } from '../editor/tracked-caret';
-import { isWritingInSight } from '../kit/bars/keep-focus';
+import { isWritingInSight } from '../kit/bars/height-of-bars';
 import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
 import { focusText, isReturnAwaited, takeReturnMode } from '../kit/keys/focus-new-field';

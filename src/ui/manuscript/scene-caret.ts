@@ -3,7 +3,7 @@ import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
 import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
-import { heightOfBars } from '../kit/bars/keep-focus';
+import { heightOfBars } from '../kit/bars/height-of-bars';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
 import { editorOf } from './text-line';

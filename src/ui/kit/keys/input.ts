@@ -1,6 +1,6 @@
-import { keepFocus, returnFocus } from '../bars/keep-focus';
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
+import { keepFocus, returnFocus } from './keep-focus';
 import {
   clickLater,
   isReplaying,

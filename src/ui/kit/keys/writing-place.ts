@@ -1,5 +1,6 @@
-export const isText = (element: Element | null) =>
-  Boolean(element?.matches('input, textarea, [contenteditable="true"]'));
+const texts = 'input:not([type=checkbox], [type=radio]), textarea, [contenteditable="true"]';
+
+export const isText = (element: Element | null): element is HTMLElement => Boolean(element?.matches(texts));
 export const isWriting = () => isText(document.activeElement);
 
 /** Whether the writer is in a dialog or menu above the page. Shortcuts of the page would take the focus from there. */
@@ -12,8 +13,8 @@ export interface WritingPlace {
 
 /** Remembers the focused text field and its caret. Focusing a field alone would put the caret at its start. */
 export function writingPlace(): WritingPlace | undefined {
-  if (!isWriting()) return undefined;
-  const field = document.activeElement as HTMLElement;
+  const field = document.activeElement;
+  if (!isText(field)) return undefined;
   const selection = getSelection()!;
   // The browser moves a range when the text changes.
   const caret = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;

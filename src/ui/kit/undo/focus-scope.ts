@@ -1,5 +1,5 @@
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { heightOfBars } from '../bars/keep-focus';
+import { heightOfBars } from '../bars/height-of-bars';
 
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)

@@ -1,7 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tiptap/pm/history';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { heightOfBars } from '../bars/keep-focus';
+import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
 import type { Direction } from './direction';
 

@@ -2,7 +2,7 @@ import { NovelSearchScope } from '#shared/records/search';
 import { isSameValue } from '#shared/same-value';
 import { Signal } from '#shared/signal';
 import type { SearchMatch } from '../../editor/search-highlight';
-import { heightOfBars } from '../../kit/bars/keep-focus';
+import { heightOfBars } from '../../kit/bars/height-of-bars';
 import { bridge } from '../../kit/bridge';
 import { scrollToMiddle } from '../../novel/keep-in-place';
 import { findLine, keepLine, type Line } from '../text-line';

@@ -1,7 +1,7 @@
 import { Paper, Typography } from '@mui/material';
 import { useEffect, useRef } from 'react';
 import { useTexts } from '../../i18n/use-texts';
-import { heightOfBars } from '../../kit/bars/keep-focus';
+import { heightOfBars } from '../../kit/bars/height-of-bars';
 import { messageOf } from '../../kit/errors';
 import { Reasoning } from '../../models/Reasoning';
 import { BeatStatusChip } from '../beats/BeatStatusChip';

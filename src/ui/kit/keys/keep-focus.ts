@@ -1,0 +1,35 @@
+import { bars } from '../bars/height-of-bars';
+import { buttons } from './clicks';
+import { isInDialog, isText, type WritingPlace, writingPlace } from './writing-place';
+
+/** The controls around a text, with the space between them. */
+const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
+const draggable = '[draggable="true"]';
+
+/** The text in which the writer was when they pressed a control. */
+let left: WritingPlace | undefined;
+
+/**
+ * Keeps the focus in the text when the writer presses a control with the mouse, so that their next letters go on there
+ * and press nothing. If they have scrolled away, the first letter takes them back to the caret. Fields of one line are
+ * left, because some are saved or completed then; only tools keep the focus in them too.
+ */
+export function keepFocus(event: MouseEvent) {
+  left = undefined;
+  const { target } = event;
+  const field = document.activeElement;
+  if (!(target instanceof HTMLElement || target instanceof SVGElement) || !isText(field)) return;
+  if (isText(target) || (target instanceof HTMLElement && target.isContentEditable)) return;
+  const pressed = target.closest(`${draggable}, ${buttons}, ${tools}`);
+  const isLeft =
+    field.matches('input') && (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
+  if (!pressed || isLeft) return;
+  left = writingPlace();
+  // The browser drags nothing after a press that the page has handled.
+  if (!pressed.matches(draggable)) event.preventDefault();
+}
+
+/** Returns to the text after the press, because dragging takes the focus or clears the selection. */
+export function returnFocus() {
+  if (!isInDialog()) left?.enter();
+}
