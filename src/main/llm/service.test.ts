@@ -1,3 +1,4 @@
+import { inspect } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { LlmUserFacingError } from '#shared/errors';
 import type { LlmMessage, ToolChunk } from '#shared/records/generation';
@@ -398,15 +399,33 @@ test.each<ProviderKey>(['lmstudio', 'ollama'])(
   },
 );
 
-test('the password of an address is not logged when LM Studio cannot be reached', async () => {
+test.each<[ProviderKey, string]>([
+  ['lmstudio', 'endpoint'],
+  ['ollama', 'endpoint'],
+  ['openai', 'baseUrl'],
+])('secrets in the address of %s are neither logged nor shown', async (providerKey, address) => {
   const log = vi.spyOn(Object.getPrototypeOf(logger.child('TEST')), 'log');
-  const settings = { endpoint: 'ws://ann:p%40ss@127.0.0.1:9', model: 'model-a' };
-  await connections.create({ providerKey: 'lmstudio', settings });
-  expect((await run()).error).toMatchObject({ kind: 'provider_unreachable' });
-  const logged = JSON.stringify(log.mock.calls);
+  const settings = { [address]: 'http://ann:p%40ss@127.0.0.1:9?key=river-stone', apiKey: 'none' };
+  const { id } = await connections.create({
+    providerKey,
+    enabled: true,
+    settings: { ...settings, model: 'model-a' },
+  });
+  const { error } = await run();
+  expect(error).toMatchObject({ kind: 'provider_unreachable' });
+  const refusal = await testConnection(connections, id).catch((reason: Error) => reason);
+  const told = inspect([log.mock.calls, error, refusal], { depth: 9 });
   log.mockRestore();
-  expect(logged).toContain('ws://127.0.0.1:9');
-  expect(logged).not.toContain('p%40ss');
+  expect(told).toContain('http://127.0.0.1:9');
+  expect(told).not.toMatch(/p(%40|@)ss|river-stone/);
+});
+
+test('a key in the address is left out where the service quotes it', async () => {
+  const { settings, ...connection } = models.connection('ollama');
+  const endpoint = `${settings!.endpoint}?key=river-stone`;
+  await connections.create({ ...connection, settings: { ...settings, endpoint } });
+  models.setting.play = () => ({ refusal: { status: 401, message: 'There is no key river-stone.' } });
+  expect((await run()).error!.message).toContain('There is no key •••.');
 });
 
 test.each<[ProviderKey, string, ReasoningEffort, object]>([

@@ -8,7 +8,7 @@ import { logger } from '../storage/logging';
 import type { LlmProvidersModel } from './connections';
 import { resolveContextLength } from './context-length';
 import { toUserFacingError } from './errors/messages';
-import { IncompleteAnswerError, redactKeys } from './errors/service-error';
+import { IncompleteAnswerError, redactSecrets } from './errors/service-error';
 import { collectErrorTexts } from './errors/texts';
 import type {
   CompletionOpts,
@@ -168,8 +168,7 @@ class ConnectedLlmService implements LlmService {
       kind: readable.kind,
       userFacingMessage: readable.message,
     });
-    const { apiKey, credentials } = secrets;
-    const texts = collectErrorTexts(error).map((text) => redactKeys(text, [apiKey, credentials]));
+    const texts = collectErrorTexts(error).map((text) => redactSecrets(text, secrets));
     log.trace('What the service has said.', { texts });
     return readable;
   }

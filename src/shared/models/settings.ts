@@ -26,10 +26,10 @@ export function settingOf({ providerKey, settings }: Configured, key: string): s
   return settings[key]?.trim() || providerDefinitions[providerKey].defaultSettings[key]?.trim() || '';
 }
 
-/** The address of the service; null when the connection has none. */
+/** The address of the service for messages, without its query, which may be a key. Null when the connection has none. */
 export function addressOf(connection: Configured): string | null {
   const addresses = ['endpoint', 'baseUrl', 'url'].map((key) => settingOf(connection, key));
-  return addresses.find((address) => address) ?? null;
+  return addresses.find((address) => address)?.replace(/\?.*/s, '') ?? null;
 }
 
 /** The required setting that is missing, if any. */

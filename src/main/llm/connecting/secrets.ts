@@ -10,6 +10,8 @@ export interface ConnectionSecrets {
   apiKey?: string;
   /** `name:password`, as written in the address. */
   credentials?: string;
+  /** The query of the address, which may contain a key. */
+  query?: string;
 }
 
 const SECRETS = ['apiKey', 'credentials'] as const;
@@ -29,6 +31,8 @@ export async function openSecrets(stored: Settings, encryption: Encryption): Pro
     const text = stored[name] && (await encryption.open(stored[name]).catch(() => null));
     if (text) secrets[name] = text;
   }
+  const queries = ADDRESSES.flatMap((name) => /\?(.+)/s.exec(stored[name] ?? '')?.[1] ?? []);
+  if (queries.length) secrets.query = queries.join('&');
   return secrets;
 }
 

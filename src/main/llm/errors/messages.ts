@@ -4,7 +4,7 @@ import type { ProviderKey } from '#shared/records/models';
 import type { ConnectionSecrets } from '../connecting/secrets';
 import { classifyProviderError } from './kinds';
 import { extractLmStudioLoadFailure } from './lm-studio';
-import { redactKeys, SelfExplanatoryError, ServiceError, toServiceError } from './service-error';
+import { redactSecrets, SelfExplanatoryError, ServiceError, toServiceError } from './service-error';
 import { walk } from './texts';
 
 /** An error with the connection and model where it happened. */
@@ -26,7 +26,7 @@ export function toUserFacingError({ error: thrown, secrets = {}, ...origin }: Fa
   const fault = [...walk(error)].find((value) => value instanceof ServiceError);
   const details = fault && !sentence.includes(fault.message) ? [fault.message] : [];
   const sentences = fault instanceof SelfExplanatoryError ? details : [sentence, ...details];
-  const message = redactKeys(sentences.join(' '), [secrets.apiKey, secrets.credentials]);
+  const message = redactSecrets(sentences.join(' '), secrets);
   return new LlmUserFacingError(message, kind, { ...origin, providerLabel });
 }
 

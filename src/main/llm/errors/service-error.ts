@@ -1,3 +1,4 @@
+import type { ConnectionSecrets } from '../connecting/secrets';
 import { onOneLine } from './texts';
 
 const MAX_LENGTH = 400;
@@ -62,8 +63,11 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Replaces keys in a text, and the partly masked keys that some services quote. */
-export function redactKeys(text: string, keys: (string | undefined)[]): string {
+/** Replaces secrets in a text, and the partly masked keys that some services quote. */
+export function redactSecrets(text: string, { apiKey, credentials, query }: ConnectionSecrets): string {
+  // A short value in an address, such as a version, is no key.
+  const inAddress = [...new URLSearchParams(query).values()].filter(({ length }) => length > 7);
+  const keys = [apiKey, credentials, query, ...inAddress];
   // Local servers often have a word like "none" as key. It is replaced only where it is a whole word.
   const patternFor = (key: string) => (/^\w{1,7}$/.test(key) ? new RegExp(`\\b${key}\\b`, 'g') : key);
   const withoutKeys = keys.reduce<string>(

@@ -1,5 +1,5 @@
 import { LMStudioClient } from '@lmstudio/sdk';
-import { settingOf } from '#shared/models/settings';
+import { addressOf, settingOf } from '#shared/models/settings';
 import { logger } from '../../../storage/logging';
 import { normalizeEndpoint } from '../../connecting/addresses';
 import type { Access } from '../client';
@@ -27,15 +27,14 @@ export async function withServer<Result>(
   // The run may have been cancelled while this library was loading. Without this, the model would still write its
   // answer.
   signal.throwIfAborted();
-  const endpoint = normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws');
-  const address = new URL(endpoint);
+  const address = new URL(normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws'));
   const [username = '', password = ''] = secrets.credentials?.split(/:(.*)/s).map(encodeURIComponent) ?? [];
   Object.assign(address, { username, password });
   const baseUrl = address.href.replace(/\/$/, '');
-  // The library logs the address that it cannot reach, with the password in it.
+  // The library logs the address that it cannot reach, with the password and a key in it.
   const logTrace = (...words: unknown[]) =>
     log.trace('The client of LM Studio says:', {
-      words: words.map((word) => String(word).replaceAll(baseUrl, endpoint)),
+      words: words.map((word) => String(word).replaceAll(baseUrl, addressOf(connection)!)),
     });
   const client = new Client({
     baseUrl,
