@@ -1,5 +1,5 @@
 import type { KeyInput } from 'puppeteer-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { scenes, scenesToLabels } from '#shared/channels/index';
 import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
@@ -495,6 +495,43 @@ test('a paragraph that was dragged into another scene goes back and forth in one
     await eventually(async () => expect(await texts()).toEqual(states[state]));
   }
 });
+
+test.each(['a scene that is no longer on the screen', 'a note'])(
+  'words that were dragged out of %s return there with one undo',
+  async (source) => {
+    await page.setViewport({ width: 1900, height: 800 });
+    onTestFinished(() => page.setViewport({ width: 1300, height: 800 }));
+    const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs(...longNight));
+    const [first, last] = sceneIds as [string, string];
+    let from = textIn(first);
+    if (source === 'a note') {
+      await call('notes.create', { novelId, name: 'Plan', content: paragraphs('Low tide.') });
+      await page.locator('aside [role=tab][aria-label="Note Book"]').click();
+      await page.locator('aside ::-p-text(Plan)').click();
+      from = '[role=dialog] .ProseMirror';
+    }
+    const words = await (await page.waitForSelector(`${from} > p`))!.boundingBox();
+    const target = await (await page.$(`${textIn(last)} > p`))!.boundingBox();
+    const texts = async () => [await page.$eval(from, (text) => text.textContent), await shown(page, last)];
+    const before = await texts();
+    await page.mouse.click(words!.x + 8, words!.y + 12, { count: 2 });
+    await page.waitForFunction(() => getSelection()!.toString() === 'Low');
+    await page.mouse.down();
+    // The browser begins to drag only when the pointer moves within the selected words.
+    await page.mouse.move(words!.x + 14, words!.y + 14, { steps: 3 });
+    await page.mouse.move(target!.x + target!.width - 10, target!.y + 12, { steps: 5 });
+    await page.mouse.up();
+    await eventually(async () => expect(await texts()).toEqual([' tide.', expect.stringContaining('Low')]));
+    await page.mouse.wheel({ deltaY: 1000 });
+    await page.waitForFunction(
+      (scene) => document.querySelector(scene)!.getBoundingClientRect().bottom < 0,
+      {},
+      textIn(first),
+    );
+    await pressWithControl(page, 'z');
+    await eventually(async () => expect(await texts()).toEqual(before));
+  },
+);
 
 test('words and a label set right after them are undone in their order, also after a visit to another page', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('One.'));

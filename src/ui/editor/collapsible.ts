@@ -5,6 +5,7 @@ import { DEFAULT_LABEL_COLOR } from '#shared/records/labels';
 import { flagAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
 import { CollapsibleSectionView } from './CollapsibleSectionView';
+import { isDragging } from './drag-between-editors';
 import { isWithin } from './transactions';
 
 /** A named, coloured section that the writer can fold away, hide from the AI or leave out of the word count. */
@@ -34,22 +35,13 @@ export const Collapsible = Node.create({
   addNodeView: () => blockView(CollapsibleSectionView),
 
   addProseMirrorPlugins() {
-    // The editor library also transforms what is dropped, which may be far from the caret.
-    let isDrop = false;
     return [
       new Plugin({
         key: new PluginKey('collapsible:paste'),
         props: {
-          handleDOMEvents: {
-            drop() {
-              isDrop = true;
-              queueMicrotask(() => {
-                isDrop = false;
-              });
-            },
-          },
+          // Also called for what is dropped, which may be far from the caret.
           transformPasted: (slice, { state }) =>
-            !isDrop && isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
+            !isDragging() && isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
         },
       }),
     ];

@@ -11,6 +11,9 @@ export function startDragFrom(view: EditorView) {
   source = view;
 }
 
+/** Whether text of an editor is being dragged or dropped. */
+export const isDragging = () => Boolean(source?.dragging);
+
 /**
  * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Each editor has its own undo
  * history, but both halves of the move are one step of the writer.

@@ -36,13 +36,15 @@ const gap = 16;
 /** Shows a note or a lore entry beside the sidebar, above the text. It closes when the writer returns to the text. */
 export function CardBesideSidebar({ label, onClose, children }: CardBesideSidebarProps) {
   const card = useRef<HTMLDivElement>(null);
+  /** Whether words of the card are being dragged into a text. The card stays, so that one undo takes them back. */
+  const isDragged = useRef(false);
   useWindowListeners({
     mousedown(event) {
       if (!isInsidePopoverSurface(event, card.current, frame)) onClose();
     },
     // A key may also lead to the text or its toolbar, such as F6 or Ctrl+F. The card would hide them.
     focusin({ target }) {
-      if ((target as Element).closest('#main-content')) onClose();
+      if (!isDragged.current && (target as Element).closest('#main-content')) onClose();
     },
   });
   useEffect(
@@ -67,6 +69,12 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
       role="dialog"
       aria-label={label}
       elevation={8}
+      onDragStart={() => {
+        isDragged.current = true;
+      }}
+      onDragEnd={() => {
+        isDragged.current = false;
+      }}
       onKeyDown={(event) => closes(event) && closeCard(event)}
       // An editor in the card would swallow the key, so it is handled before.
       onKeyDownCapture={(event) => closesFromText(event) && closeCard(event)}

@@ -30,6 +30,18 @@ const opposite = { undo: 'redo', redo: 'undo' } as const;
 /** Makes further letters in the same text a new step. */
 const endStep = ({ editor }: TextStep) => editor.view.dispatch(closeHistory(editor.state.tr));
 
+function isNextStepInSight({ view, state }: Editor, direction: Direction): boolean {
+  if (view.dom.contains(document.activeElement)) return true;
+  if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
+  let place: number | null = null;
+  commands[direction](state, ({ doc }) => {
+    place = state.doc.content.findDiffStart(doc.content);
+  });
+  if (place === null) return true;
+  const { top, bottom } = view.coordsAtPos(place);
+  return bottom > heightOfBars() && top < window.innerHeight;
+}
+
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
   private readonly steps: Record<Direction, TextStep[]> = { undo: [], redo: [] };
@@ -101,23 +113,12 @@ export class TextSteps {
     return step ? others.filter(({ request = 0 }) => request > step.request) : others;
   }
 
-  /** Whether the writer sees the place that the newest step changes. */
+  /** Whether the writer sees a place that the newest step changes. Moved words have left one and have come to another. */
   isInSight(direction: Direction): boolean {
-    const { editor, move } = this.newest(direction)!;
-    const { view, state } = editor;
-    // Words that were moved from another text may have left a place that is far away.
-    const together = this.steps[direction].filter(
-      (step) => step.editor === editor || (move && step.move === move),
-    );
-    if (together.some((step) => step.editor.view.dom.contains(document.activeElement))) return true;
-    if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
-    let place: number | null = null;
-    commands[direction](state, ({ doc }) => {
-      place = state.doc.content.findDiffStart(doc.content);
-    });
-    if (place === null) return true;
-    const { top, bottom } = view.coordsAtPos(place);
-    return bottom > heightOfBars() && top < window.innerHeight;
+    const newest = this.newest(direction)!;
+    const { move } = newest;
+    const parts = move ? this.steps[direction].filter((step) => step.move === move) : [newest];
+    return parts.some(({ editor }) => isNextStepInSight(editor, direction));
   }
 
   /**
