@@ -1,7 +1,8 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import type { KeyInput } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { scenes } from '#shared/channels/index';
-import type { EditorDocument } from '#shared/documents/index';
+import type { DocumentNode, EditorDocument } from '#shared/documents/index';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
@@ -12,6 +13,7 @@ import {
   openNovel,
   page,
   paragraphs,
+  pressWithControl,
   program,
   putCaretAfter,
   restarts,
@@ -131,17 +133,46 @@ test('a scene that is opened from the storyboard has the caret in visible text, 
   expect(await shown(page, sceneIds[1]!)).toContain('A High tide.');
 });
 
-test('what is typed after a click below a folded beat that ends the scene stands there', async () => {
-  const plan = belowPlan({ type: 'doc' }).content!;
-  const { sceneIds } = await openNovel({
-    type: 'doc',
-    content: [...paragraphs('Low tide.').content!, ...plan],
+const inList = { type: 'listItem', content: paragraphs('Inside.').content };
+test.each<[string, string, object, object[]?]>([
+  ['open beats', 'beat', {}],
+  ['folded beats', 'beat', { collapsed: true }],
+  ['sections that are hidden from models', 'collapsible', { hideFromAi: true }],
+  ['folded sections', 'collapsible', { collapsed: true }],
+  ['folded additions to the lore', 'loreAddition', { collapsed: true }],
+  ['quotations', 'blockquote', {}],
+  ['lists', 'bulletList', {}, [inList]],
+])('a click above, between or below %s leads to prose of the scene', async (_, type, attrs, content) => {
+  const block = { type, attrs, content: content ?? paragraphs('Inside.').content } as DocumentNode;
+  const { sceneIds } = await openNovel({ type: 'doc', content: [block, block] });
+  const text = textIn(sceneIds[0]!);
+  const blocks = () =>
+    page.$eval(text, (element) => {
+      const { doc } = (element as TiptapEditorHTMLElement).editor!.state;
+      return doc.children.map((child) => (child.type.name === 'paragraph' ? child.textContent : 'block'));
+    });
+  const typeBeside = async (index: number, side: 'top' | 'bottom', words: string) => {
+    const place = await page.$$eval(
+      `${text} > :not(p, .ProseMirror-gapcursor)`,
+      (elements, at, edge) => {
+        elements[at]!.scrollIntoView({ block: 'center', behavior: 'instant' });
+        const box = elements[at]!.getBoundingClientRect();
+        return { x: box.left + 50, y: box[edge] + (edge === 'top' ? -7 : 7) };
+      },
+      index,
+      side,
+    );
+    await page.mouse.click(place.x, place.y);
+    await page.keyboard.type(words);
+  };
+  await typeBeside(1, 'bottom', 'Below.');
+  await typeBeside(0, 'bottom', 'Between.');
+  await typeBeside(0, 'top', 'Above.');
+  expect(await blocks()).toEqual(['Above.', 'block', 'Between.', 'block', 'Below.']);
+  await eventually(async () => {
+    await pressWithControl(page, 'z');
+    expect(await blocks()).toEqual(['block', 'block']);
   });
-  const last = `${textIn(sceneIds[0]!)} > :last-child`;
-  const { left, bottom } = await page.$eval(last, (beat) => beat.getBoundingClientRect().toJSON());
-  await page.mouse.click(left + 50, bottom + 10);
-  await page.keyboard.type('High tide.');
-  expect(await page.$eval(last, (line) => line.textContent)).toBe('High tide.');
 });
 
 test('Enter right after Home splits the text at the new caret', async () => {

@@ -111,7 +111,7 @@ export function Picker({
                     selected={row.isSelected}
                     disabled={row.isDisabled}
                     onClick={() => {
-                      if (editor && row.apply) row.apply(editor.chain().focus()).run();
+                      if (editor && row.apply) row.apply(editor.chain().focus().beginParagraph()).run();
                       close();
                     }}
                   >

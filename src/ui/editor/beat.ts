@@ -86,7 +86,7 @@ export const Beat = Node.create<BeatOptions>({
   addKeyboardShortcuts() {
     return {
       'Mod-Shift-b': ({ editor }) => {
-        editor.commands.toggleStoryBeat();
+        editor.chain().beginParagraph().toggleStoryBeat().run();
         // The key counts as handled even where no beat is allowed. Otherwise it would make text bold.
         return true;
       },

@@ -88,6 +88,25 @@ const withEditor = <Result, Argument>(
     card,
   ) as Promise<Result>;
 
+/** Drags the first block of the first editor below another one by its handle. */
+async function dragFirstBlockBelow(selector: string) {
+  await page.hover('.ProseMirror > *');
+  await settle();
+  await page.mouse.move(500, 2);
+  await page.hover('.ProseMirror > *');
+  await settle();
+  const handle = (await (await page.$('[aria-label="Drag block or open options"]'))!.boundingBox())!;
+  const target = (await (await page.$(selector))!.boundingBox())!;
+  await page.mouse.move(handle.x + 12, handle.y + 12);
+  await page.mouse.down();
+  // A quick drag: its first move is already far from the handle.
+  await page.mouse.move(target.x + 60, target.y + target.height - 2);
+  // A browser that is busy at the first move learns the place from the next one.
+  await page.mouse.move(target.x + 61, target.y + target.height - 2);
+  await page.mouse.up();
+  await settle();
+}
+
 const plainText = (card = 0) => withEditor((editor) => editor.getText({ blockSeparator: '|' }), null, card);
 const html = () => withEditor((editor) => editor.getHTML().replace(/ data-id="[^"]*"/g, ''));
 const selectedText = (card = 0) =>
@@ -528,23 +547,6 @@ describe('block ids', () => {
       },
       { value: doc(paragraph('Elsewhere', 'else')), sceneId: 'b' },
     );
-    const dragFirstBlockBelow = async (selector: string) => {
-      await page.hover('.ProseMirror > p');
-      await settle();
-      await page.mouse.move(500, 2);
-      await page.hover('.ProseMirror > p');
-      await settle();
-      const handle = (await (await page.$('[aria-label="Drag block or open options"]'))!.boundingBox())!;
-      const target = (await (await page.$(selector))!.boundingBox())!;
-      await page.mouse.move(handle.x + 12, handle.y + 12);
-      await page.mouse.down();
-      // A quick drag: its first move is already far from the handle.
-      await page.mouse.move(target.x + 60, target.y + target.height - 2);
-      // A browser that is busy at the first move learns the place from the next one.
-      await page.mouse.move(target.x + 61, target.y + target.height - 2);
-      await page.mouse.up();
-      await settle();
-    };
     await dragFirstBlockBelow('.ProseMirror > p:last-child');
     expect(await ids()).toEqual(['two', 'three', 'one']);
     expect(await plainText()).toBe('Two|Three|One');
@@ -754,6 +756,25 @@ describe('sections', () => {
     await press(key);
     expect(await page.$eval('[data-node-view-content] p', (hidden) => hidden.checkVisibility())).toBe(true);
     expect(await plainText()).toBe(before);
+  });
+
+  test('stay whole when they are dragged while the caret is in one, also into another scene', async () => {
+    const kept = block('collapsible', { hideFromAi: true }, paragraph('secret'));
+    const outer = section('Outer', paragraph('one'));
+    await open({ value: doc(kept, outer, paragraph('last')) }, { value: doc(outer, paragraph('end')) });
+    await withEditor((editor) => editor.commands.setTextSelection(12));
+    await withEditor((editor) => editor.commands.setTextSelection(3), null, 1);
+    const lastBlock = (card: number) =>
+      withEditor(
+        ({ state: { doc } }) => [doc.lastChild!.attrs.hideFromAi, doc.lastChild!.textContent],
+        null,
+        card,
+      );
+    await dragFirstBlockBelow('.ProseMirror > p:last-child');
+    expect(await lastBlock(0)).toEqual([true, 'secret']);
+    await press('Control+z');
+    await dragFirstBlockBelow('section:last-child .ProseMirror > p');
+    expect(await lastBlock(1)).toEqual([true, 'secret']);
   });
 
   test('cannot contain a pasted section', async () => {
@@ -1287,6 +1308,21 @@ test.each([false, true])(
     expect(problems).toEqual([]);
   },
 );
+
+test('Ctrl+Home and Ctrl+End lead to prose above and below beats, where a shortcut begins another beat', async () => {
+  const beat = block('beat', {}, paragraph('she swims'));
+  await open({ value: doc(beat, paragraph('prose'), beat) });
+  await press('Control+End');
+  await type('last');
+  await press('Control+Home');
+  await type('first');
+  expect((await plainText()).replaceAll(/\|+/g, '|')).toBe('first|she swims|prose|she swims|last');
+  await open({ value: doc(beat) });
+  await press('Control+End', 'Control+Shift+B');
+  await type('she drowns');
+  expect(await html()).toMatch(/she swims<\/p><\/div><div[^>]*class="story-beat"><p>she drowns<\/p><\/div>$/);
+  expect(problems).toEqual([]);
+});
 
 test.each([
   ['section', block('collapsible', {}, paragraph('one'), paragraph('two'))],

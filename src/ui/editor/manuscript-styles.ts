@@ -46,6 +46,7 @@ export function manuscriptStyles(theme: Theme, settings: NovelFormatSettings): S
 
 function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObject {
   const padding = read(MANUSCRIPT_PAGE_PADDING, settings.pageWidth, '4rem');
+  const textIndent = read(MANUSCRIPT_TEXT_INDENTS, settings.textIndent, 0);
   return {
     fontFamily: manuscriptFont(settings),
     fontSize: `${read(MANUSCRIPT_TEXT_SIZES, settings.textSize, 1)}rem`,
@@ -58,7 +59,7 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
     '& > *': { position: 'relative' },
     p: {
       margin: 0,
-      textIndent: read(MANUSCRIPT_TEXT_INDENTS, settings.textIndent, 0),
+      textIndent,
       textAlign: settings.textAlign === 'justify' ? 'justify' : 'left',
     },
     '* + p, & > * + div': {
@@ -78,11 +79,13 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
       margin: '1.5rem 0',
       paddingLeft: '1rem',
     },
-    // The caret between two blocks.
+    // The caret above, between or below blocks takes no space, so that nothing moves before the first letter.
     '.ProseMirror-gapcursor': {
       position: 'absolute',
-      margin: 0,
-      '&::after': { top: '-1em', width: 0, height: '1em', border: 'none', borderLeft: '1px solid' },
+      margin: `0 0 0 ${textIndent}`,
+      '&::after': { top: '-1.1em', width: 0, height: '1.1em', border: 'none', borderLeft: '1px solid' },
+      '&:last-child::after': { top: '0.3em' },
+      '&:first-child + div': { marginTop: 0 },
     },
     hr: { border: 'none', borderTop: `1px solid ${palette.divider}`, margin: '2rem 0' },
     'p.is-empty::before': {

@@ -30,10 +30,13 @@ export function moveBetweenScenes(event: KeyboardEvent<HTMLElement>) {
 }
 
 function isAtEdge(view: EditorView, { step, line }: Direction): boolean {
-  const { selection } = view.state;
-  const edge = edgeOfText(view, step === 1 ? 'end' : 'start');
-  if (!selection.empty) return false;
-  return line ? selection.$head.sameParent(edge.$head) && view.endOfTextblock(line) : selection.eq(edge);
+  const { $head, empty } = view.state.selection;
+  const edge = edgeOfText(view, step === 1 ? 'end' : 'start').$head;
+  if (!empty) return false;
+  return (
+    ($head.pos - edge.pos) * step >= 0 ||
+    (line !== null && $head.sameParent(edge) && view.endOfTextblock(line))
+  );
 }
 
 /** Moves the caret into another scene. Up and down keep its horizontal position. */

@@ -72,7 +72,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
         editor={editor}
         name="bulletList"
         label={translate('editor.listPicker.bulletedList')}
-        onPress={(editor) => editor.chain().focus().toggleBulletList().run()}
+        onPress={(editor) => editor.chain().focus().beginParagraph().toggleBulletList().run()}
       >
         <FormatListBulleted fontSize="small" />
       </EditorToggle>
@@ -80,7 +80,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
         editor={editor}
         name="orderedList"
         label={translate('editor.listPicker.numberedList')}
-        onPress={(editor) => editor.chain().focus().toggleOrderedList().run()}
+        onPress={(editor) => editor.chain().focus().beginParagraph().toggleOrderedList().run()}
       >
         <FormatListNumbered fontSize="small" />
       </EditorToggle>
