@@ -54,15 +54,14 @@ test('a chat window can show another chat, unless that has its own window', asyn
   expect(await ask('rebindDetached', 'free')).toEqual({ success: false });
 });
 
-test('a chat of a novel can be merged into the main window, which is notified', async () => {
+test('a chat of a novel can be merged into the main window, which is asked again if it was not ready', async () => {
+  expect(await ask('mergeToMain', 'free')).toEqual({ success: false });
+  expect(await ask('mergeToMain', 'names')).toEqual({ success: true });
   const merged = running.page.evaluate(
     () => new Promise((resolve) => (globalThis as unknown as Bridge).chat.onMergeRequest(resolve)),
   );
-  expect(await ask('mergeToMain', 'free')).toEqual({ success: false });
-  expect(await ask('mergeToMain', 'names')).toEqual({ success: true });
   expect(await merged).toEqual({ conversationId: 'names', novelId: 'a novel' });
-  // The page closes the window when it can take the writer's keys.
-  expect(await ask('closeDetached', 'names')).toEqual({ success: true });
+  expect(await detached()).toEqual({ data: ['plot'] });
 
   expect(await ask('closeDetached', 'plot')).toEqual({ success: true });
   expect(await ask('closeDetached', 'plot')).toEqual({ success: false });

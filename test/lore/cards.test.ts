@@ -230,21 +230,55 @@ test('Escape returns the focus from a card to the manuscript, or to the list if 
   expect(await focusedLabel()).toBe('View details for Mara');
 });
 
-test('after a click closes the card or a menu of the scene, the next letters go on in the manuscript', async () => {
+test('after clicks have closed a card or a menu, the next letters go on in the manuscript', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Ann' });
+  const { id: noteId } = await call<{ id: string }>('notes.create', { novelId, name: 'Oars' });
   await openNovel();
   const text = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
   await page.locator(text).click();
   await page.keyboard.press('End');
+  const click = (selector: string) => page.locator(selector).click();
+  const openEntry = async () => {
+    await click(`[data-stop="${id}"]`);
+    await page.waitForSelector(`${field('Lore entry name')}:focus`);
+  };
+  const closings: Record<string, () => Promise<unknown>> = {
+    Row: () => click(`[data-stop="${id}"]`),
+    async Written() {
+      await click('[role=dialog] .ProseMirror');
+      await click(`[data-stop="${id}"]`);
+    },
+    async Menu() {
+      await click('.outline-column button[aria-label$="Actions"]');
+      await choose('Copy Text');
+    },
+    async Note() {
+      await click('[role=tab][aria-label="Note Book"]');
+      await click(`[data-stop="${noteId}"]`);
+      await page.waitForSelector(`${field('Note name')}:focus`);
+      await click(`[data-stop="${noteId}"]`);
+    },
+  };
+  for (const [word, close] of Object.entries(closings)) {
+    await openEntry();
+    await close();
+    await page.waitForSelector('#root [role=dialog]', { hidden: true });
+    await page.keyboard.type(` ${word}.`);
+  }
+  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/Row\. Written\. Menu\. Note\.$/);
+});
+
+test('a menu of an entry returns the focus to its name, and another page closes the entry', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
   await page.waitForSelector(`${field('Lore entry name')}:focus`);
-  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field('Lore entry options')).click();
+  await page.locator('[role=menuitemradio]').click();
+  await page.keyboard.type(' Reed');
+  await eventually(async () => expect((await entries()).map(({ name }) => name)).toEqual(['Mara Reed']));
+  await page.locator('[aria-label="Switch to Storyboard mode"]').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await page.keyboard.type(' She rows.');
-  await page.locator('.outline-column button[aria-label$="Actions"]').click();
-  await choose('Copy Text');
-  await page.keyboard.type(' Alone.');
-  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/She rows\. Alone\.$/);
 });
 
 test.each([

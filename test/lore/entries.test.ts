@@ -298,7 +298,7 @@ test('a custom detail can be created, added to an entry and filled in by keyboar
   expect(await focusedLabel()).toBe('View details for Mara');
 });
 
-test('the settings of a detail return the focus to its field, also after its type was changed', async () => {
+test('the settings of a detail, opened by keyboard, return the focus to its field, also after its type was changed', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   const trade = await call<LoreField>('loreFields.create', { novelId, name: 'Trade', type: 'line' });
   await call('loreEntries.update', id, {
@@ -307,7 +307,7 @@ test('the settings of a detail return the focus to its field, also after its typ
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
   const openSettings = async () => {
-    await page.locator('[aria-label="Options for Trade"]').click();
+    await (await page.waitForSelector('[aria-label="Options for Trade"]'))!.press('Enter');
     await choose('Edit Detail');
   };
   await openSettings();

@@ -6,6 +6,9 @@ import type { ProgramWindows } from './windows';
 
 const CHAT_WINDOW: WindowOptions = { width: 1000, height: 820, minWidth: 400, minHeight: 400 };
 
+/** The time after which the window of a merged chat closes without the main page's answer, in milliseconds. */
+const LONGEST_MERGE_MS = 5000;
+
 /** The data of a chat that its window needs. */
 export interface ShownConversation {
   id: string;
@@ -100,15 +103,21 @@ export class DetachedChats {
 
   /** Moves a chat to the main window. The page there closes the chat's own window when it can take the writer's keys. */
   async mergeChatToMain({ id, novelId }: ShownConversation) {
-    const { main } = this.windows;
+    const ask = () =>
+      sendToWindow(this.windows.main, channels.chat.onMergeRequest, { conversationId: id, novelId });
     const window = this.detached.get(id);
     if (window) {
       this.merging.add(id);
-      window.onGone(() => this.merging.delete(id));
+      // A page that was loading has missed the request, and gets it again.
+      const giveUp = setTimeout(() => this.closeDetachedChatWindow(id).then(ask), LONGEST_MERGE_MS);
+      window.onGone(() => {
+        this.merging.delete(id);
+        clearTimeout(giveUp);
+      });
     }
     // A new main window opens with the chat.
-    if (!main) await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
-    else sendToWindow(main, channels.chat.onMergeRequest, { conversationId: id, novelId });
+    if (this.windows.main) ask();
+    else await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
   }
 
   showChatTitle(chat: ShownConversation) {

@@ -15,7 +15,11 @@ export function LoreEntryDialog() {
     returnFromCard();
   };
   return (
-    <CardBesideSidebar label={translate('lore.entryDetail.label')} onClose={close}>
+    <CardBesideSidebar
+      label={translate('lore.entryDetail.label')}
+      onClose={close}
+      safeButtons="button:not([role=link])"
+    >
       <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={returnToList} onDeleted={close} />
     </CardBesideSidebar>
   );

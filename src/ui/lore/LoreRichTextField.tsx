@@ -121,7 +121,6 @@ function FormatButton({ label, field }: { label: string; field: RichField | null
           aria-label={name}
           aria-pressed={isPressed}
           disabled={!field}
-          onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();
             if (field) toggle(field);

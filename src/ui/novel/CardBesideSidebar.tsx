@@ -1,60 +1,49 @@
 import { Paper, type Theme } from '@mui/material';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { isWriting } from '../kit/keys/writing-place';
 import { useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
-/** The text of a scene in which the writer was before they clicked in the sidebar. */
+/** The text in which the writer was when they opened the card. By keyboard they came through the sidebar instead. */
 let textBefore: HTMLElement | null = null;
-
-/** The event handlers of the sidebar that remember this text. */
-export const rememberLeftText = {
-  onMouseDownCapture() {
-    const { activeElement } = document;
-    if (activeElement?.matches('.scene-text .ProseMirror')) textBefore = activeElement as HTMLElement;
-  },
-  onClickCapture({ detail }: MouseEvent) {
-    // A writer who opens a card by a key came through the sidebar and returns there.
-    const isByKey = detail === 0;
-    if (isByKey) textBefore = null;
-  },
-};
 
 interface CardBesideSidebarProps {
   label: string;
   onClose: () => void;
+  /** The buttons of the title bar that do not close the card. */
+  safeButtons?: string;
   children: ReactNode;
 }
 
-/** The parts of the page in which a click does not close the card. */
-const frame = ['aside:not(.outline-panel)', '[data-note-dialog-safe]'];
 /** The width of the card, in pixels. */
 const width = 550;
 const gap = 16;
 
 /** Shows a note or a lore entry beside the sidebar, above the text. It closes when the writer returns to the text. */
-export function CardBesideSidebar({ label, onClose, children }: CardBesideSidebarProps) {
+export function CardBesideSidebar({ label, onClose, safeButtons = '*', children }: CardBesideSidebarProps) {
   const card = useRef<HTMLDivElement>(null);
   /** Whether words of the card are being dragged into a text. The card stays, so that one undo takes them back. */
   const isDragged = useRef(false);
+  const frame = ['aside:not(.outline-panel)', `[data-note-dialog-safe] ${safeButtons}`];
   useWindowListeners({
     mousedown(event) {
-      if (!isInsidePopoverSurface(event, card.current, frame)) onClose();
+      if (isInsidePopoverSurface(event, card.current, frame)) return;
+      onClose();
+      // A pressed control takes no focus. A click into another text does.
+      if (event.defaultPrevented) returnFromCard();
     },
     // A key may also lead to the text or its toolbar, such as F6 or Ctrl+F. The card would hide them.
     focusin({ target }) {
       if (!isDragged.current && (target as Element).closest('#main-content')) onClose();
     },
   });
-  useEffect(
-    () => () => {
-      // The item in the list that has closed the card would take the next letters.
-      if (document.activeElement?.matches('aside [data-stop]')) textBefore?.focus({ preventScroll: true });
-      textBefore = null;
-    },
-    [],
-  );
+  useEffect(() => {
+    // After another card has closed, nothing has the focus, and the text stays the same.
+    const { activeElement } = document;
+    if (activeElement !== document.body) textBefore = isWriting() ? (activeElement as HTMLElement) : null;
+  }, []);
   const { isResizing } = useNovelEditorLayout();
   const closeCard = (event: KeyboardEvent) => {
     // Escape must not close anything else.
@@ -102,7 +91,7 @@ export function CardBesideSidebar({ label, onClose, children }: CardBesideSideba
  * are already typing elsewhere. If the entry is no longer in the list, its first stop gets the focus.
  */
 export function returnFromCard(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
-  if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *')) return;
+  if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *, [data-stop]')) return;
   if (textBefore?.isConnected) return textBefore.focus({ preventScroll: true });
   const target =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??

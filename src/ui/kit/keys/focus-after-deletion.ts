@@ -7,6 +7,9 @@ const stops =
 /** The buttons beside an item of a list, which are no neighbours of another item. The arrow keys do not leave them. */
 const besideItem = '[data-stop] ~ :not([data-stop])';
 
+/** The events by which the writer moves on. A press may leave the focus in a text, which disappears with its page. */
+const moves = ['focusin', 'mousedown'];
+
 /**
  * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The focus moves to
  * the nearest control after the deleted element, or before it, unless the writer has moved on.
@@ -36,10 +39,10 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
   });
   const leave = () => {
     observer.disconnect();
-    document.removeEventListener('focusin', leave);
+    for (const name of moves) document.removeEventListener(name, leave);
   };
   observer.observe(document.body, { childList: true, subtree: true });
-  document.addEventListener('focusin', leave);
+  for (const name of moves) document.addEventListener(name, leave);
 }
 
 function firstWithin(box: Element, elements: HTMLElement[]): HTMLElement | undefined {

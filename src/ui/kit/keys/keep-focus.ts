@@ -11,8 +11,8 @@ let left: WritingPlace | undefined;
 
 /**
  * Keeps the focus in the text when the writer presses a control with the mouse, so that their next letters go on there
- * and press nothing. If they have scrolled away, the first letter takes them back to the caret. Fields of one line are
- * left, because some are saved or completed then; only tools keep the focus in them too.
+ * and press nothing. If they have scrolled away, the first letter takes them back to the caret. Fields of one line outside
+ * of the story are left, because some are saved or completed then; only tools keep the focus in them too.
  */
 export function keepFocus(event: MouseEvent) {
   left = undefined;
@@ -22,14 +22,18 @@ export function keepFocus(event: MouseEvent) {
   if (isText(target) || (target instanceof HTMLElement && target.isContentEditable)) return;
   const pressed = target.closest(`${draggable}, ${buttons}, ${tools}`);
   const isLeft =
-    field.matches('input') && (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
+    field.matches('input:not([data-undo-scope])') &&
+    (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
   if (!pressed || isLeft) return;
   left = writingPlace();
   // The browser drags nothing after a press that the page has handled.
   if (!pressed.matches(draggable)) event.preventDefault();
 }
 
-/** Returns to the text after the press, because dragging takes the focus or clears the selection. */
+/**
+ * Returns to the text after the press, because dragging takes the focus or clears the selection. The press may have closed
+ * the card with the text.
+ */
 export function returnFocus() {
-  if (!isInDialog()) left?.enter();
+  if (!isInDialog() && left?.field.isConnected) left.enter();
 }

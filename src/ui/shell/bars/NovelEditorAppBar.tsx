@@ -81,7 +81,7 @@ function ModeButton({ mode, novelId }: { mode: (typeof modes)[number]; novelId: 
   const text = useTexts('editor.novelEditor.appBar');
   const isActive = useMatch(`/novels/:novelId/${mode.path}/*`) !== null;
   const link = useLink(`/novels/${novelId}/${mode.path}`, {
-    before: () => mode.name === 'write' && !isActive && returnToWriting(),
+    before: () => mode.name === 'write' && returnToWriting(),
   });
   const title = text(`${mode.name}_title`);
   const action = text(`${mode.name}Mode_action_command`);

@@ -8,7 +8,7 @@ import { useUIState } from '../../kit/frame/UIStateProvider';
 import { Tooltip } from '../../kit/look/Tooltip';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { isMacPlatform } from '../../kit/platform';
-import { rememberLeftText } from '../../novel/CardBesideSidebar';
+import { returnFromCard } from '../../novel/CardBesideSidebar';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
@@ -41,7 +41,6 @@ export function NovelSidebar() {
       component="aside"
       // A click here is not one elsewhere on the page, which would close an open notice.
       onClick={(event) => event.stopPropagation()}
-      {...rememberLeftText}
       // The browser keeps the scroll position relative to a visible element. The sidebar does not scroll with the text.
       sx={{ width, flexShrink: 0, transition: animated, overflowAnchor: 'none' }}
       slotProps={{ paper: { sx: { width, overflowX: 'hidden', transition: animated } } }}
@@ -158,13 +157,20 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   const novelId = useOpenNovelId();
   const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
 
-  // Selecting the open entry or note again closes it.
-  const selectLoreEntry = (id: string) => setActiveLoreEntryId(id === activeLoreEntryId ? null : id);
-  const selectNote = (id: string) => setActiveNoteId(id === activeNoteId ? null : id);
+  /** Opens an entry or a note. Selecting the open one again closes it. */
+  const selectIn = (openId: string | null, open: (id: string | null) => void) => (id: string) => {
+    open(id === openId ? null : id);
+    if (id === openId) returnFromCard();
+  };
 
   const contents: { [Panel in SidebarTab['panel']]: React.ReactNode } = {
-    lore: <Lore activeEntryId={activeLoreEntryId} onSelectEntry={selectLoreEntry} />,
-    notes: <Notes activeNoteId={activeNoteId} onSelectNote={selectNote} />,
+    lore: (
+      <Lore
+        activeEntryId={activeLoreEntryId}
+        onSelectEntry={selectIn(activeLoreEntryId, setActiveLoreEntryId)}
+      />
+    ),
+    notes: <Notes activeNoteId={activeNoteId} onSelectNote={selectIn(activeNoteId, setActiveNoteId)} />,
     chat: (
       <Chat
         activeConversationId={sidebar.activeChatConversationId}

@@ -35,7 +35,6 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
     <Box
       role="toolbar"
       aria-label={translate('notes.detail.toolbar.ariaLabel')}
-      onMouseDown={(event) => event.preventDefault()}
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return;
         event.preventDefault();
