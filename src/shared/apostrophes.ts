@@ -1,11 +1,12 @@
 /**
  * Replaces characters that look like one of the keyboard, so that names, filters and searches treat them alike: the
- * printed apostrophe, the Ukrainian letter ʼ, and no-break spaces and hyphens, of which pasted text and texts of models
- * have many. The length of the text stays the same.
+ * printed apostrophe and quotation marks, the Ukrainian letter ʼ, and no-break spaces and hyphens, of which pasted text
+ * and texts of models have many. The length of the text stays the same.
  */
 export const plainCharacters = (text: string) =>
   text
     .replace(/[’ʼ‘]/g, "'")
+    .replace(/[“”„«»]/g, '"')
     .replace(/[\u00a0\u202f]/g, ' ')
     .replaceAll('\u2011', '-');
 

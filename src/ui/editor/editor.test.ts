@@ -677,6 +677,13 @@ describe('beats', () => {
       selected.push(await selectedText());
     }
     expect(selected).toEqual(['one|two', 'before|one|two|after', 'before|one|two|after']);
+
+    const text = () => withEditor((editor) => editor.getText({ blockSeparator: '|' }));
+    const before = await text();
+    await press('Enter');
+    expect(await text()).toBe('');
+    await press('Control+z');
+    expect(await text()).toBe(before);
   });
 });
 

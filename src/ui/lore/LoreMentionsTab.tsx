@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
 import type { LoreMatchSourceType } from '#shared/records/lore';
 import type { LorePassage } from '#shared/records/lore-matches';
-import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
@@ -11,7 +11,7 @@ import { useGrowingList } from '../kit/lists/growing-list';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { NothingHere } from '../kit/lists/NothingHere';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
-import { chaptersOf } from '../novel/novel-structure';
+import { chaptersOf, type StructureChapter } from '../novel/novel-structure';
 import { usePartName } from '../novel/part-names';
 import { useOpenEntry } from './entry-saving';
 import { LoreMentionCard } from './LoreMentionCard';
@@ -114,10 +114,15 @@ function useSceneTitles() {
   const nameOf = usePartName();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names change only with the language, which loads the page anew
   return useMemo(() => {
+    const chapterName = ({ title, position }: StructureChapter) =>
+      novelStructure?.structureMode === 'scenes_only'
+        ? []
+        : [title.trim() || nameOf('chapter', positionToNumber(position))];
     const scenes = chaptersOf(novelStructure ?? { acts: [] }).flatMap((chapter) =>
       chapter.scenes.map(({ id, subtitle }, index) => ({
         id,
-        title: formatSceneLabelWithSubtitle(chapter, { number: index + 1, subtitle }, { nameOf }),
+        // The scene comes first, since the end of a long title is cut off.
+        title: [subtitle?.trim() || nameOf('scene', index + 1), ...chapterName(chapter)].join(' - '),
         url: `/novels/${novelStructure?.id}/manuscript/all/${id}`,
       })),
     );

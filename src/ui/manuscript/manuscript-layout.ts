@@ -40,6 +40,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     color: 'text.primary',
     background: 'none',
     font: `700 1.15rem ${typography.fontFamily}`,
+    textOverflow: 'ellipsis',
     '&::placeholder': { color: palette.text.secondary, opacity: 1 },
     '&[data-found]': { backgroundColor: 'rgba(20, 184, 166, 0.14)' },
     '&[data-found="active"]': { boxShadow: 'inset 0 0 0 1px rgba(20, 184, 166, 0.7)' },

@@ -14,7 +14,15 @@ export function RevisionsPage({ children }: { children: (novel: NovelStructure) 
   if (error) return <LoadFailure text="novels.manuscript.novelEdit.failedToLoadStructure" error={error} />;
   if (!novelStructure) return <NovelNotFound />;
   return (
-    <Box key={novelStructure.id} sx={{ pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)', pb: 6 }}>
+    <Box
+      key={novelStructure.id}
+      sx={{
+        pt: 'calc(var(--tamber-appbar-height, 70px) + 24px)',
+        pb: 6,
+        // A title may be one long word.
+        '& :is(h1, h2, h3, h4, p)': { overflowWrap: 'anywhere' },
+      }}
+    >
       {children(novelStructure)}
     </Box>
   );

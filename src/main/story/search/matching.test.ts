@@ -22,6 +22,8 @@ describe('occurrences', () => {
     ['у\u00a0Києві', 'У Києві', {}, ['0:у\u00a0Києві']],
     ['a half\u2011light', 'half-light', wholeWord, ['2:half\u2011light']],
     ['O’Brien', "o'brien", wholeWord, ['0:O’Brien']],
+    ['“Row!” he said', '"row!"', {}, ['0:“Row!”']],
+    ['He said "Row!"', '«row', {}, ['8:"Row']],
     ["Мар'яна, Мар’яна, 'Яна'", 'яна', wholeWord, ['19:Яна']],
     ["Лук'ян має лук", 'лук', wholeWord, ['11:лук']],
     ['İİ İstanbul', 'istanbul', {}, ['3:İstanbul']],

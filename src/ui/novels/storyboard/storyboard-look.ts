@@ -114,7 +114,14 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
       backgroundColor: 'background.paper',
       fontSize: '0.85rem',
     },
-    '.scene-heading': { flexGrow: 1, m: 0, fontSize: '0.85rem', fontWeight: 600, lineHeight: 1.25 },
+    '.scene-heading': {
+      flexGrow: 1,
+      m: 0,
+      fontSize: '0.85rem',
+      fontWeight: 600,
+      lineHeight: 1.25,
+      overflowWrap: 'anywhere',
+    },
     '.scene-card > header': { minHeight: 32, ml: -0.75, mr: -0.5 },
     '.scene-card > .scene-menus': { minHeight: 28 },
 

@@ -58,12 +58,12 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
           <PromptSelector {...selector} minButtonWidth={0} allowShrink onOpenTweaker={tweaker.open} />
         </Box>
         {/* The estimate comes late. It takes only the remaining space, so that no button moves from under the
-            pointer. In a narrow beat it has a line of its own with the last button. */}
-        <Box sx={{ flex: '1 1 110px', minWidth: 0, lineHeight: 1, whiteSpace: 'nowrap' }}>
+            pointer. The text around would let its numbers break anywhere. */}
+        <Box sx={{ flex: '1 1 60px', minWidth: 0, lineHeight: 1, overflowWrap: 'normal' }}>
           <Context beat={beat} isOnScreen={isOnScreen} />
         </Box>
         <Tooltip describeChild title={translate('editor.beatBlock.clearTextUntilNextBeat')}>
-          <Button size="small" color="inherit" onClick={beat.clear}>
+          <Button size="small" color="inherit" onClick={beat.clear} sx={{ ml: 'auto' }}>
             {translate('editor.beatBlock.clearBeat_action_command')}
           </Button>
         </Tooltip>
