@@ -176,6 +176,27 @@ test('words typed inside pending prose are accepted or discarded with it, and un
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 });
 
+test('words that were undone in pending prose come back by redo, also after an undo of earlier prose', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('earlier'));
+  await generate();
+  await click('Apply');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.|The river rose.|Nobody slept.');
+  models.setting.play = () => ({ text: 'Tom waits.' });
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  Object.assign(models.setting, quickly);
+  await putCaretAfter(scene, 'Tom');
+  await page.keyboard.type(' still');
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Tom waits.');
+  await redo();
+  await redo();
+  const expected = 'It was late.|Tom still waits.|The river rose.|Nobody slept.';
+  await expect.poll(() => shown(scene), patience).toBe(expected);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+});
+
 test.each([
   ['leaves the page', () => program.go('/settings').then(() => page.goBack())],
   ['reloads it', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],

@@ -72,13 +72,37 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
     await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
   }
   expect(await shown(scene)).toBe(changed);
-  // The history has one step for the kept rewrite, and none for the discarded one.
+  // The history has one step for the kept rewrite, and two for the discarded one, which undo brings back.
   const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
-  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(1);
+  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(3);
   await page.focus(textIn(scene));
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
 });
+
+test.each([
+  ['Retry', () => rewriteButton('Apply').wait()],
+  ['Discard', () => program.go('/settings').then(() => page.goBack())],
+])(
+  'undo restores an edited rewrite after %s, in place of a new one or on another visit',
+  async (name, go) => {
+    const scene = await open(paragraph('It was late.', 'a'));
+    await rewriteScene();
+    await rewriteButton('Apply').wait();
+    await putCaretAfter(scene, 'Nobody');
+    await page.keyboard.type(' ever');
+    await rewriteButton(name).click();
+    await go();
+    await page.waitForSelector(textIn(scene));
+    await page.focus(textIn(scene));
+    const edited = 'The river rose.|Nobody ever slept.';
+    for (const [press, expected] of [[undo, edited] as const, [redo, 'It was late.'] as const]) {
+      await press();
+      await expect.poll(() => shown(scene), patience).toBe(expected);
+      await expect.poll(() => stored(scene), patience).toBe(expected);
+    }
+  },
+);
 
 test('a selected passage is rewritten in place, and restored by Discard or undo', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));

@@ -12,7 +12,13 @@ import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
 import { holdsModelText } from './pending-text';
-import { acceptOldTexts, asShownIn, documentToSave, externalChange } from './pending-text-plugin';
+import {
+  acceptOldTexts,
+  asShownIn,
+  documentToSave,
+  externalChange,
+  holdsPendingText,
+} from './pending-text-plugin';
 import { readCaret } from './transactions';
 
 export type EditorValue = EditorDocument | string | null | undefined;
@@ -82,7 +88,7 @@ export class ValueSync {
     try {
       const tr = externalChange(view.state, (text, read) => replaceChangedParts(text, read(incoming)));
       view.dispatch(tr.setMeta('preventUpdate', true));
-      forgetHistory(this.editor);
+      forgetOldSteps(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
       this.outdatedTexts = [];
@@ -99,8 +105,7 @@ export class ValueSync {
 const syncs = new WeakMap<Editor, ValueSync>();
 
 /**
- * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported, and the
- * editor's own undo history is cleared.
+ * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
   syncs.get(editor)?.replace(value);
@@ -109,20 +114,30 @@ export const replaceDocument = (editor: Editor, value: EditorDocument | string) 
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns
  * whether every change could be merged.
  */
-export function mergeChanges(editor: Editor, known: EditorValue, incoming: EditorValue): boolean {
+export function mergeChanges(
+  editor: Editor,
+  known: EditorValue,
+  incoming: EditorValue,
+  { isUndo = false } = {},
+): boolean {
   const { view } = editor;
   readCaret(view);
   let isWhole = false;
   const merge = (text: Transform, read: (stored: Node) => Node) => {
     isWhole = threeWayMerge(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
   };
-  const tr = externalChange(view.state, merge, { isMerge: true });
+  const tr = externalChange(view.state, merge, { isMerge: true, isUndo });
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);
-  // The old undo steps would lead to texts that nobody has written.
-  forgetHistory(editor);
+  forgetOldSteps(editor);
   return isWhole;
 }
+
+/**
+ * Clears the undo history after a change from outside, as its steps would lead to texts that nobody has written. While a
+ * text of a model is pending, only they have what the writer has typed and undone in it.
+ */
+const forgetOldSteps = (editor: Editor) => holdsPendingText(editor.state) || forgetHistory(editor);
 
 /**
  * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs.

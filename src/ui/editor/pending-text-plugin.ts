@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
-import { Mapping, type Transform } from '@tiptap/pm/transform';
+import { Mapping, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
@@ -238,15 +238,8 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
     .join('');
 }
 
-/**
- * Removes a text and its place, and restores the replaced passage. Returns the range of the passage. If the writer has
- * typed in the text, their next undo brings it back.
- */
-export function removeText(
-  { view }: Editor,
-  callId: string,
-  { isUndoable = true } = {},
-): DocumentRange | undefined {
+/** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
+export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {
   readCaret(view);
   const { state } = view;
   const { awaited, texts } = pendingIn(state);
@@ -255,10 +248,7 @@ export function removeText(
   const text = texts.find(isOf);
   const passage = text ? restoreOriginal(tr, text) : awaited.find(isOf)?.place;
   keepCaret(tr, state);
-  const change = asModelChange(tr, withoutCall(pendingIn(state), callId));
-  if (isUndoable && isEditedByWriter(state, callId))
-    change.setMeta('addToHistory', true).setMeta('uiEvent', 'cut');
-  view.dispatch(change);
+  view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
   return passage;
 }
 
@@ -284,7 +274,7 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
   if (!isOwnStep) view.dispatch(asModelChange(tr, pending));
   else {
     // The undo history has no step for pending text. The text is removed and comes back in a step of its own.
-    removeText(editor, callId, { isUndoable: false });
+    removeText(editor, callId);
     const step = closeHistory(editor.state.tr).setMeta(byModel, true);
     replaceChangedParts(step, tr.doc);
     view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
@@ -310,9 +300,11 @@ export function endRewritingInParts({ view, isDestroyed }: Editor) {
   view.dispatch(asModelChange(tr, { acceptedParts: [] }));
 }
 
-/** The document without pending texts, as revisions keep it. */
-export const acceptedDocument = (state: EditorState): Node =>
-  withoutMarks(withoutPending(state.doc, pendingIn(state).texts));
+/** The document without pending texts, as revisions keep it. One of them can be included, as if it were accepted. */
+export const acceptedDocument = (state: EditorState, includedCallId?: string): Node => {
+  const others = pendingIn(state).texts.filter(({ callId }) => callId !== includedCallId);
+  return withoutMarks(withoutPending(state.doc, others));
+};
 
 /**
  * The document to be saved. New text of a model is included, and stays marked until the writer has decided. A rewritten
@@ -342,25 +334,28 @@ export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
 export const asShownIn = (state: EditorState, stored: Node): Node =>
   withoutMarks(stored, pendingIn(state).texts);
 
-/** Whether the document has new text of a model, which is stored and may be changed by others while it is pending. */
-export const holdsSharedPendingText = (state: EditorState): boolean =>
-  pendingIn(state).texts.some((text) => !isRewriting(text));
+export const holdsPendingText = (state: EditorState): boolean => pendingIn(state).texts.length > 0;
 
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. Pending texts are taken out
  * before the change and put back afterwards. `read` takes them out of a stored document as well. `isMerge` leaves new
- * text in place, so that changes of its words are merged like all others.
+ * text in place, so that changes of its words are merged like all others. `isUndo` ends the rewriting of a passage that
+ * the change concerns, or the writer would not see what they have undone.
  */
 export function externalChange(
   state: EditorState,
   change: (tr: Transform, read: (stored: Node) => Node) => void,
-  { isMerge = false } = {},
+  { isMerge = false, isUndo = false } = {},
 ): Transaction {
   const { tr } = state;
   const { texts } = pendingIn(state);
   const takenOut = texts.filter((text) => !isEditedRewriting(state, text) && (!isMerge || isRewriting(text)));
-  removeMarks(tr, texts);
-  const changed = changeAround(tr, takenOut, () => change(tr, (stored) => withoutPending(stored, takenOut)));
+  const next = new Transform(state.doc);
+  removeMarks(next, texts);
+  const changeText = () => change(next, (stored) => withoutPending(stored, takenOut));
+  const changed = changeAround(next, takenOut, changeText, isUndo);
+  // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
+  replaceChangedParts(tr, next.doc);
   keepCaret(tr, state);
   const pending = { texts: texts.map((text) => changed.get(text) ?? text) };
   return tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false);

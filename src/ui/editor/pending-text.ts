@@ -64,9 +64,10 @@ export function wordsOf(doc: Node, callId: string): DocumentRange | undefined {
   return pieces[0] && { from: pieces[0].from, to: pieces.at(-1)!.to };
 }
 
+const lettersIn = ({ content }: Slice): string => content.textBetween(0, content.size);
+
 /** Whether the text replaces words of the writer. */
-export const isRewriting = ({ original: { content } }: PendingText): boolean =>
-  content.textBetween(0, content.size) !== '';
+export const isRewriting = ({ original }: PendingText): boolean => lettersIn(original) !== '';
 
 /** Whether the writer has changed the text. */
 export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
@@ -210,9 +211,9 @@ export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
 
 /**
  * Takes pending texts out of a document, changes it, and puts them back. Returns those texts with their new original content,
- * which the change may concern too.
+ * which the change may concern too. With `showsChange`, a text that would hide a part of the change is left out.
  */
-export function changeAround(tr: Transform, texts: PendingText[], change: () => void) {
+export function changeAround(tr: Transform, texts: PendingText[], change: () => void, showsChange = false) {
   const start = tr.steps.length;
   const textOfStep = new Map<number, PendingText>();
   for (const text of texts) {
@@ -224,11 +225,11 @@ export function changeAround(tr: Transform, texts: PendingText[], change: () => 
   const changed = new Map<PendingText, PendingText>();
   for (let index = end - 1; index >= start; index--) {
     const step = tr.steps[index]!.invert(tr.docs[index]!).map(tr.mapping.slice(index + 1));
-    const { doc } = tr;
-    if (!step || tr.maybeStep(step).failed) continue;
     const text = textOfStep.get(index);
-    if (text && step instanceof ReplaceStep)
-      changed.set(text, { ...text, original: doc.slice(step.from, step.to) });
+    const original = step instanceof ReplaceStep ? tr.doc.slice(step.from, step.to) : undefined;
+    const isHidden = showsChange && text && original && lettersIn(original) !== lettersIn(text.original);
+    if (!step || isHidden || tr.maybeStep(step).failed) continue;
+    if (text && original) changed.set(text, { ...text, original });
   }
   return changed;
 }

@@ -13,9 +13,9 @@ import { beforeChange } from '../kit/records/pending-changes';
 import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../kit/saving/autosave';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
-import { documentJson, type EditorValue, mergeChanges, replaceDocument } from './editor-value';
-import { acceptedDocument, holdsSharedPendingText } from './pending-text-plugin';
-import { useHistorySteps } from './transactions';
+import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
+import { acceptedDocument, holdsPendingText } from './pending-text-plugin';
+import { useEditorEvent, useHistorySteps } from './transactions';
 
 /** A text as the program has stored it. */
 interface StoredText {
@@ -177,7 +177,8 @@ export function useTextSync({
     // The editor may have closed in the meantime.
     if (isSameText(sync.stored.text, shown) || !editor || editor.isDestroyed) return;
     // A model may have written more of its pending text since the last save.
-    if (holdsSharedPendingText(editor.state)) mergeChanges(editor, shown ?? '', sync.stored.text ?? '');
+    if (holdsPendingText(editor.state))
+      mergeChanges(editor, shown ?? '', sync.stored.text ?? '', { isUndo: undoActions?.isUnderWay });
     else replaceDocument(editor, sync.stored.text ?? '');
   };
   const showStored = () => {
@@ -216,14 +217,7 @@ export function useTextSync({
     show();
   };
 
-  /**
-   * The step for a change within a pending text. A rewriting that the writer has edited is saved before they decide, so
-   * that rejecting it takes the stored text back like an undo. Scenes need no such step: their revisions leave the
-   * rewriting out.
-   */
-  const stepInPending = (text: EditorDocument, own: Node): HistoryStep | undefined =>
-    !options.reportsSteps && isSameValue(text, documentJson(own)) ? 'undo' : undefined;
-
+  useEditorEvent(editor, 'keepStep', () => keepStep(autosaver));
   const previousText = useRef<Node | null>(null);
   const takeStep = useHistorySteps(editor);
   return {
@@ -240,14 +234,15 @@ export function useTextSync({
       setEditor(ready);
     },
     /**
-     * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text do not count.
+     * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text of a scene do
+     * not count, because revisions leave it out.
      */
     change(text: EditorDocument): HistoryStep | undefined {
       const before = previousText.current;
       const now = ownText(editor);
       previousText.current = now;
       const editorStep = takeStep();
-      const step = before && now?.eq(before) ? stepInPending(text, now) : editorStep;
+      const step = options.reportsSteps && before && now?.eq(before) ? undefined : editorStep;
       if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) keepStep(autosaver);
       autosaver.change(text, step);
       return step;

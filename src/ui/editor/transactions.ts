@@ -10,6 +10,8 @@ declare module '@tiptap/core' {
   interface EditorEvents {
     /** Sent before the editor is removed from the page. Its text can still be read and changed. */
     leave: { editor: Editor };
+    /** Asks the host to store the text as an undo step of its own. */
+    keepStep: { editor: Editor };
     /** Sent when the editor has lost its undo history. */
     forget: { editor: Editor };
   }

@@ -2,11 +2,13 @@ import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { countWhitespaceWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
 import { toError } from '#shared/errors';
-import { documentJson } from '../editor/editor-value';
+import { documentJson, forgetHistory } from '../editor/editor-value';
 import { wordsOf } from '../editor/pending-text';
 import {
+  acceptedDocument,
   acceptText,
   awaitText,
+  endRewritingInParts,
   endText,
   isByModel,
   isEditedByWriter,
@@ -20,6 +22,7 @@ import { texts } from '../i18n';
 import { messageOf } from '../kit/errors';
 import { focusText } from '../kit/keys/focus-new-field';
 import { tellScreenReader } from '../kit/notices/screen-reader';
+import { announce } from '../kit/window-events';
 import { addRun, removeRun, runsChanged } from './runs';
 
 export interface TextRunState {
@@ -63,8 +66,11 @@ interface TextRunOptions {
   onFailed?: (error: Error) => void;
   /** Keeps partial text for the writer's decision when the model fails, and accepts it when its place is deleted. */
   keepsPartialText?: boolean;
-  /** Makes the text a step of the editor's own undo history. Otherwise `onAccepted` has to record it. */
-  isOwnStep?: boolean;
+  /**
+   * The scene that contains the text. `onAccepted` has to record the text in the undo history of the story. In other
+   * texts it becomes a step of the editor's own history.
+   */
+  sceneId?: string;
   /** True for one of several parts of a rewriting. All accepted parts are one undo step, which the caller records. */
   isPart?: boolean;
   /** True if the text replaces another. It then stays visible after the model has failed. */
@@ -162,7 +168,8 @@ export class TextRun {
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.discard();
-    const textBefore = documentJson(acceptText(editor, callId, this.options));
+    const { isPart, sceneId } = this.options;
+    const textBefore = documentJson(acceptText(editor, callId, { isPart, isOwnStep: !sceneId }));
     this.endRun();
     if (isStep) this.options.onAccepted?.({ textBefore, prose });
   }
@@ -245,7 +252,7 @@ export class TextRun {
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
     // Another version of the scene was loaded, which has no place for this text.
-    else if (transaction.getMeta('preventUpdate')) this.discard();
+    else if (transaction.getMeta('addToHistory') === false) this.discard();
     else this.hide();
   };
 
@@ -268,7 +275,28 @@ export class TextRun {
   private removeFromEditor(): DocumentRange | undefined {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
-    return isPlaced && editor && !editor.isDestroyed ? removeText(editor, this.callId) : undefined;
+    if (!isPlaced || !editor || editor.isDestroyed) return undefined;
+    return isEditedByWriter(editor.state, this.callId)
+      ? this.removeEdited(editor)
+      : removeText(editor, this.callId);
+  }
+
+  /** Removes a text in which the writer has typed. The story's undo history keeps it, also after they leave the page. */
+  private removeEdited(editor: Editor): DocumentRange | undefined {
+    const { callId } = this;
+    const { sceneId } = this.options;
+    editor.emit('keepStep', { editor });
+    const textBefore = documentJson(acceptedDocument(editor.state, callId));
+    const passage = removeText(editor, callId);
+    if (sceneId) {
+      endRewritingInParts(editor);
+      const textsBefore = new Map([[sceneId, textBefore]]);
+      announce('tamberlyn:scenesChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
+    } else {
+      editor.emit('keepStep', { editor });
+      forgetHistory(editor);
+    }
+    return passage;
   }
 
   private endRun() {

@@ -48,6 +48,8 @@ export class TextSteps {
   private readonly editors = new Map<Editor, Followed>();
   /** The last request that may have added anything else to what can be undone or redone. */
   private readonly lastChange: Record<Direction, number> = { undo: 0, redo: 0 };
+  /** The entries of the story's history that the program has undone or redone. No editor has them as steps. */
+  readonly restored = new Set<string>();
 
   constructor(private readonly onChange: () => void) {}
 
@@ -107,7 +109,9 @@ export class TextSteps {
   entriesBefore(direction: Direction, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
     const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
-    const others = entries.filter((entry) => !editors.some(({ isTyped }) => isTyped(entry)));
+    const isOther = (entry: UndoHistoryEntry) =>
+      this.restored.has(entry.id) || !editors.some(({ isTyped }) => isTyped(entry));
+    const others = entries.filter(isOther);
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
     const step = this.newest(direction);
     return step ? others.filter(({ request = 0 }) => request > step.request) : others;

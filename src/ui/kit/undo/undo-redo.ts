@@ -88,6 +88,11 @@ export class UndoRedo {
   readonly openMenu = (direction: Direction, anchor: HTMLElement) =>
     void this.menu.open(direction, anchor, this.saving.ensureSaved());
 
+  /** Whether the page is taking a step of the story's history. */
+  get isUnderWay() {
+    return this.stepsUnderWay > 0;
+  }
+
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
   readonly handleInput = (input: KeyboardEvent | MouseEvent): boolean => {
     const direction = input instanceof KeyboardEvent ? directionOf(input) : null;
@@ -258,8 +263,10 @@ export class UndoRedo {
     this.texts.noteChange();
     const { data: entry } = await bridge.undoHistory[direction](request);
     // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
-    if (entry) this.known.add(entry.id);
-    else this.tellFailure(direction);
+    if (entry) {
+      this.known.add(entry.id);
+      this.texts.restored.add(entry.id);
+    } else this.tellFailure(direction);
     await untilComposed();
     const editorUpdates: Promise<unknown>[] = [];
     if (entry) {

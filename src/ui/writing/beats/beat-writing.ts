@@ -24,6 +24,7 @@ export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: 
   return new TextRun({
     key: beatKey(sceneId, beatNodeId),
     editor,
+    sceneId,
     findPlace: (doc) => placeBelow(doc, beatNodeId),
     label: texts.translate('ai.generationControls.processing'),
     read: proseReader(spellcheckSettings),

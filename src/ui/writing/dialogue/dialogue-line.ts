@@ -72,6 +72,7 @@ export function writeDialogueLine({
   return new TextRun({
     key: dialogueKey,
     editor,
+    sceneId,
     findPlace: () => place,
     label: texts.translate('ai.generationControls.writingLine'),
     read(written): DocumentNode[] {

@@ -69,6 +69,7 @@ export function rewrite(options: RewriteOptions): TextRun {
   return new TextRun({
     key: rewriteKey(target),
     editor,
+    sceneId: isScene ? target.id : undefined,
     findPlace: () => passage,
     read: isScene
       ? proseReader(options.spellcheckSettings, sourceText)
@@ -86,7 +87,6 @@ export function rewrite(options: RewriteOptions): TextRun {
       return () => void cancelAiJob(jobId);
     },
     onAccepted: isScene && !isPart ? announceAcceptedText(target.id, 'rewrite_apply') : undefined,
-    isOwnStep: !isScene,
     isPart,
     isRewriting: true,
   });
