@@ -7,9 +7,9 @@ import {
   enterTextAfter,
   findTyped,
   isForStory,
-  isOfPage,
   listControls,
   pressControl,
+  staysInText,
 } from './support/controls';
 import { startProgram } from './support/program';
 import { createRandom } from './support/seeded-random';
@@ -82,7 +82,8 @@ async function pressControls({ open, enter, isMeant, isTwice, findFault }: Walk)
     let isThere = true;
     for (const name of names) isThere &&= await pressControl(page, name);
     const addOpened = async () => {
-      if (isThere && names.length < 4 && (await addressNow()) === address) await add(names);
+      const isSecondPress = names[0] === names[1];
+      if (isThere && !isSecondPress && names.length < 4 && (await addressNow()) === address) await add(names);
     };
     const fault = isThere ? await findFault(before, addOpened) : '';
     if (fault) faults.push(`${names.join(' > ')}: ${fault}`);
@@ -133,11 +134,13 @@ test.each(pagesOf(storyPages))(
 /** The pages with a text, and the words in it behind which the writer goes on. */
 const textPages = [
   { path: 'manuscript/all', words: 'Morning came' },
+  { path: 'manuscript/all', words: 'no dialogue' },
+  { path: 'manuscript/all', words: 'They wait' },
   { path: 'storyboard', words: 'They wait' },
   { path: 'lore', words: 'Rows' },
 ];
 test.each(pagesOf(textPages))(
-  'the next words stay in the text after a press on the controls of $path',
+  'after a press on the controls of $path, the next words stand behind "$words"',
   { timeout: 60_000 + presses * 15_000 },
   async ({ path, words }) => {
     const { page } = program;
@@ -160,7 +163,7 @@ test.each(pagesOf(textPages))(
       else tell(`${typed.place}, ${typed.in}`);
       return typed.place === 'wrong place' ? typed.in : '';
     };
-    const faults = await pressControls({ open, enter, isMeant: isOfPage, isTwice: true, findFault });
+    const faults = await pressControls({ open, enter, isMeant: staysInText, isTwice: true, findFault });
     expect(faults).toEqual([]);
   },
 );

@@ -10,8 +10,9 @@ const others =
 /** Whether the writer can change the story with a control. */
 export const isForStory = (name: string) => !others.test(name);
 
-/** Whether a control leaves the window as it is. */
-export const isOfPage = (name: string) => !/^(Close|Minimize|Maximize|Restore)( window)?$|Update/.test(name);
+/** Whether a control leaves the window as it is, and the caret in the text. */
+export const staysInText = (name: string) =>
+  !/^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block/.test(name);
 
 const textFields =
   '[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [role=combobox])';
@@ -66,25 +67,32 @@ export async function closePopups(page: Page) {
     await page.keyboard.press('Escape');
 }
 
-/** Puts the caret behind these words with the mouse. */
+/** Puts the caret behind these words of a text with the mouse. */
 export async function enterTextAfter(page: Page, words: string) {
   const find = (searched: string) => {
     const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
-      const at = texts.currentNode.textContent!.indexOf(searched);
-      if (at < 0 || !texts.currentNode.parentElement!.closest('[role=textbox]')) continue;
+      const end = texts.currentNode.textContent!.indexOf(searched) + searched.length;
+      if (end < searched.length || !texts.currentNode.parentElement!.closest('[role=textbox]')) continue;
       const range = new Range();
-      range.setStart(texts.currentNode, at);
-      range.setEnd(texts.currentNode, at + searched.length);
+      range.setStart(texts.currentNode, end - 1);
+      range.setEnd(texts.currentNode, end);
       const { right, top, height } = range.getBoundingClientRect();
-      return { x: right, y: top + height / 2 };
+      const { focusNode, focusOffset } = getSelection()!;
+      return {
+        x: right,
+        y: top + height / 2,
+        isThere: focusNode === texts.currentNode && focusOffset === end,
+      };
     }
     return null;
   };
-  const place = await page.waitForFunction(find, {}, words);
-  const { x, y } = (await place.jsonValue())!;
-  await page.mouse.click(x, y);
-  await page.waitForFunction(() => document.activeElement?.matches('[contenteditable=true]'));
+  // The text may still move while the page is rendered.
+  for (;;) {
+    const { x, y, isThere } = (await (await page.waitForFunction(find, {}, words)).jsonValue())!;
+    if (isThere) break;
+    await page.mouse.click(x, y);
+  }
   // Fields that a control opens later are new.
   await page.evaluate((fields) => {
     Object.assign(window, { knownFields: new Set(document.querySelectorAll(fields)) });

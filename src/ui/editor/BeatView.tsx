@@ -23,7 +23,7 @@ export function BeatView({
 }: ReactNodeViewProps & { children?: ReactNode }) {
   const text = useTexts('editor.beatBlock');
   const { beatBlockBackground } = useTheme().palette.custom;
-  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, updateAttributes });
+  const { isCollapsed, fold } = useBlockCollapse({ node, updateAttributes });
   const folding = isCollapsed ? 'showBeat' : 'hideBeat';
   const deletion = text('deleteBeat_action_command');
   return (
@@ -44,7 +44,7 @@ export function BeatView({
           <Button
             size="small"
             color="inherit"
-            {...foldButton}
+            onClick={fold}
             startIcon={isCollapsed ? <ExpandMore /> : <ExpandLess />}
           >
             {text(`${folding}_action_command`)}

@@ -1,9 +1,7 @@
 import DragIndicator from '@mui/icons-material/DragIndicator';
 import Box, { type BoxProps } from '@mui/material/Box';
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react';
-import type { MouseEvent, ReactNode } from 'react';
-
-type NodeProps = Pick<ReactNodeViewProps, 'editor' | 'node' | 'updateAttributes'>;
+import type { ReactNode } from 'react';
 
 interface BlockFrameProps {
   /** The id of the block, by which links find it. */
@@ -93,16 +91,11 @@ export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: B
   </Box>
 );
 
-/** Folds a block. The focus stays in the text. */
-export function useBlockCollapse({ editor, node, updateAttributes }: NodeProps) {
+/** Folds a block. */
+export function useBlockCollapse({
+  node,
+  updateAttributes,
+}: Pick<ReactNodeViewProps, 'node' | 'updateAttributes'>) {
   const isCollapsed = node.attrs.collapsed === true;
-  return {
-    isCollapsed,
-    foldButton: {
-      onMouseDown: (event: MouseEvent) => {
-        if (editor.isFocused) event.preventDefault();
-      },
-      onClick: () => updateAttributes({ collapsed: !isCollapsed }),
-    },
-  };
+  return { isCollapsed, fold: () => updateAttributes({ collapsed: !isCollapsed }) };
 }

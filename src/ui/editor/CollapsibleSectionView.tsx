@@ -26,7 +26,7 @@ import { SectionIcon } from './icons';
 export function CollapsibleSectionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
   const { title, hideFromAi, color } = node.attrs;
   const { border, background, foreground } = useSectionColors(color);
-  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, updateAttributes });
+  const { isCollapsed, fold } = useBlockCollapse({ node, updateAttributes });
   const text = useTexts('fancyEditor.collapsibleBlock');
   const colors = useNamedColors();
   const aiAction = text(hideFromAi ? 'includeInAi' : 'excludeFromAi');
@@ -91,7 +91,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
             size="small"
             aria-expanded={!isCollapsed}
             aria-label={shownTitle('section', title) || text('untitledSection')}
-            {...foldButton}
+            onClick={fold}
           >
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>

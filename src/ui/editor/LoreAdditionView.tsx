@@ -14,7 +14,7 @@ import { LoreIcon } from './icons';
 export function LoreAdditionView({ editor, node, getPos, updateAttributes }: ReactNodeViewProps) {
   const text = useTexts('fancyEditor.loreAddition');
   const { main, light, lighter } = useTheme().palette.custom.loreBlockBackground;
-  const { isCollapsed, foldButton } = useBlockCollapse({ editor, node, updateAttributes });
+  const { isCollapsed, fold } = useBlockCollapse({ node, updateAttributes });
   return (
     <BlockFrame borderColor={lighter} backgroundColor={main}>
       <BlockHeader
@@ -23,7 +23,7 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
       >
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: 1 }}>
           {editor.isEditable && <BlockDragHandle />}
-          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={text('addTo')} {...foldButton}>
+          <IconButton size="small" aria-expanded={!isCollapsed} aria-label={text('addTo')} onClick={fold}>
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>
           <LoreIcon fontSize="small" />

@@ -97,8 +97,6 @@ export function Picker({
           placement={placement}
           data-editor-tools
           sx={{ zIndex: ({ zIndex }) => zIndex.modal + 1 }}
-          // A click in the menu must not clear the selection in the text.
-          onMouseDown={(event) => event.preventDefault()}
         >
           <Paper elevation={8} sx={{ my: 0.5 }}>
             <MenuList dense autoFocusItem={opened === 'by keyboard'}>

@@ -60,7 +60,6 @@ export function SelectionBubbleMenu({
       role="toolbar"
       aria-keyshortcuts="Alt+F10"
       sx={{ display: 'flex', flexDirection: 'column', gap: 0.5, alignItems: 'flex-start' }}
-      onMouseDown={(event) => event.preventDefault()}
     >
       <Card>
         <Typography variant="caption" sx={{ minWidth: 60, px: 1 }}>

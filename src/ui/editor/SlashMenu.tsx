@@ -98,7 +98,6 @@ function OpenMenu({ editor, trigger, onDismiss }: OpenMenuProps) {
         className="slash-command"
         role="listbox"
         aria-label={translate('editor.slashMenu.label')}
-        onMouseDown={(event) => event.preventDefault()}
       >
         <MenuList groups={groups} selected={selected} onChoose={run} />
       </Paper>

@@ -44,8 +44,6 @@ export function WritingCheckPopover({ card, anchorRect, ...content }: WritingChe
       aria-label={translate('editor.writingChecks.popover.title')}
       data-testid="writing-check-popover-surface"
       data-editor-tools
-      // A click in the card leaves the caret in the text.
-      onMouseDown={(event) => event.preventDefault()}
       onKeyDown={keepTabInside}
       sx={{
         position: 'fixed',

@@ -45,8 +45,6 @@ function HistoryControls({ direction }: { direction: Direction }) {
             aria-label={text(direction)}
             aria-busy={isUnderWay}
             disabled={!canStep}
-            // The focus must stay in the text, because it decides which step is undone.
-            onMouseDown={(event) => event.preventDefault()}
             onClick={step}
             sx={{ width: 36, height: 36 }}
           >
