@@ -103,6 +103,8 @@ test('no request of a day of writing has a word that is kept from the AI', async
   await rewriteScene();
   for (let part = 0; part < 3; part += 1) await rewriteButton('Apply').click();
   sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId: entry.id });
+  // The line may be below the edge of the window, and its buttons with it.
+  await (await page.waitForSelector('.scene [data-ai-call]'))!.scrollIntoView();
   await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
 
   for (const [tab, { id }] of Object.entries({ 'Note Book': note, 'Lore Book': entry })) {
@@ -238,7 +240,9 @@ test('what is hidden while a chat’s model is answering is not read by its tool
   const scene = await open(visible('b'), paragraph('Morning came slowly.', 'c'));
   const calls = [{ name: 'get_scenes', arguments: { ids: [scene] } }];
   const play = ({ messages }: Asked) =>
-    messages.at(-1)!.role === 'tool' ? { text: answer } : { text: 'I look into the scene first.', calls };
+    messages.at(-1)!.role === 'tool'
+      ? { text: answer }
+      : { text: 'I look into the scene. '.repeat(99), calls };
   Object.assign(models.setting, { pace: 200, play });
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await page.locator('aside [role=tab][aria-label="Chat"]').click();
@@ -246,5 +250,6 @@ test('what is hidden while a chat’s model is answering is not read by its tool
   await (await prepareQuestion(page))();
   await page.locator('[role=feed] ::-p-text(I look)').wait();
   await page.locator('[aria-label="Exclude from AI"]').click();
+  models.setting.pace = 0;
   await expectNoHemlock();
 });

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Page } from '#host';
-import { notes } from '#shared/channels/index';
+import type { Member } from '#shared/channels/define';
+import { loreEntries, notes, scenes } from '#shared/channels/index';
 import { unsentRequests } from '#shared/channels/unsent-requests';
 import { Signal } from '#shared/signal';
 import { Router } from './router';
@@ -31,3 +32,30 @@ test('the program ends only when the last words of a closed page are saved, even
   await saveAll();
   expect(saved).toEqual(['Typed last']);
 });
+
+const hiddenSection = { type: 'collapsible', attrs: { hideFromAi: true } };
+const description = JSON.stringify({ type: 'doc', content: [hiddenSection] });
+
+test.each<[string, { channel: string; payload: object }, boolean]>([
+  ['a title', { channel: notes.update.channel, payload: { data: { name: 'Ideas' } } }, true],
+  ['a scene', { channel: scenes.update.channel, payload: { data: { content: [hiddenSection] } } }, false],
+  ['a lore entry', { channel: loreEntries.update.channel, payload: { data: { description } } }, false],
+])(
+  'when %s cannot be saved, a model is asked only if nothing there is hidden',
+  async (_, request, isAsked) => {
+    const router = new Router();
+    const { savePages } = new UnsentRequests(router);
+    const tell = (member: Member, payload: unknown) => router.handleMessage(member.channel, payload, page);
+    const send = vi.fn((_channel: string, id: unknown) => {
+      queueMicrotask(() => tell(unsentRequests.answer, { id, isSaved: false }));
+      return true;
+    });
+    const page = { onGone: () => () => {}, send } as unknown as Page;
+    await savePages();
+    tell(unsentRequests.keep, { key: 'text', ...request });
+    const saving = savePages();
+    if (isAsked) await saving;
+    else await expect(saving).rejects.toThrow('What you have hidden from the AI could not be saved');
+    expect(send).toHaveBeenCalledOnce();
+  },
+);

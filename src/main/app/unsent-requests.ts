@@ -68,7 +68,7 @@ export class UnsentRequests {
     await Promise.all(
       [...this.requests].map(async ([page, requests]) => {
         if (!requests.size || (await this.askToSave(page))) return;
-        if ([...requests.values()].some(({ payload }) => hidesFromAi(payload.data)))
+        if ([...requests.values()].some(({ payload }) => hidesFromAi(payload)))
           throw new Error('What you have hidden from the AI could not be saved, so no model was asked.');
       }),
     );

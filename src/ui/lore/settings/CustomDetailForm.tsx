@@ -98,6 +98,7 @@ function useDetailSettings({ id, type, aiContext, showInList, collects }: LoreFi
       );
       notify('lore.customDetailForm.saveSuccess', { type: 'info', autoHideDuration: 2000 });
     },
+    asRequest: (settings, __undoGroupId) => requestOf(loreFields.update, id, { ...settings, __undoGroupId }),
     onFailure: reportFailure,
   });
   const set = (changed: Partial<Settings>) => saving.change((all) => ({ ...all, ...changed }));
