@@ -140,6 +140,38 @@ test('an undo right after removing a detail restores the words that were typed t
   expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('A doctor.');
 });
 
+test.each(['notes', 'loreEntries'])(
+  'the undo key and the buttons of the toolbar go through the same steps of a text in %s',
+  async (records) => {
+    const { id } = await call<{ id: string }>(`${records}.create`, { novelId, name: 'Boats' });
+    await openNovel(records === 'notes' ? 'Note Book' : 'Lore Book');
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    if (records !== 'notes') await page.locator('[role=dialog] [aria-pressed]').click();
+    await page.keyboard.type('She rows. She sings.');
+    const click = (label: string) => () =>
+      page.locator(`[role=dialog] [role=toolbar] [aria-label="${label}"]`).click();
+    const press = (key: 'y' | 'z') => () => pressWithControl(key);
+    const [one, both] = ['She rows. ', 'She rows. She sings.'];
+    const steps = [
+      [click('Undo'), one],
+      [press('y'), both],
+      [press('z'), one],
+      [click('Redo'), both],
+      [click('Undo'), one],
+      [click('Undo'), ''],
+      [press('y'), one],
+      [press('y'), both],
+    ] as const;
+    for (const [step, expected] of steps) {
+      await step();
+      await eventually(async () =>
+        expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe(expected),
+      );
+    }
+  },
+);
+
 test.each(['Enter', 'Tab'] as const)('%s moves from the name of a note to its text', async (key) => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas' });
   await openNovel('Note Book');

@@ -454,3 +454,23 @@ test.each([
     });
   },
 );
+
+test.each(['text', 'line'])(
+  'a writer who types in a custom detail of type %s goes on there while another author removes it',
+  async (type) => {
+    const { id: past } = await call<LoreField>('loreFields.create', { novelId, name: 'Past', type });
+    const { id } = await call<LoreEntry>('loreEntries.create', { novelId, fields: { [past]: null } });
+    await openNovel();
+    await page.locator(`[data-stop="${id}"]`).click();
+    await page.locator(`[data-lore-detail] :is(.ProseMirror, input)`).click();
+    await page.keyboard.type('She rows');
+    const removal = call('loreEntries.update', id, { fields: {} });
+    await page.keyboard.type(' over the weir every day and sings to the fish', { delay: 20 });
+    await removal;
+    await page.keyboard.type(' while it rains.', { delay: 20 });
+    await eventually(async () => {
+      const { loreEntriesToLoreFields: details } = await call<LoreEntry>('loreEntries.getOne', id);
+      expect(JSON.stringify(details)).toContain('to the fish while it rains.');
+    });
+  },
+);

@@ -20,7 +20,7 @@ export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<t
 
   const read = (): Story =>
     Object.fromEntries(
-      Object.entries(readStoryRows(sqlite)).map(([table, rows]) => [table, rows.map(withoutDefaults)]),
+      Object.entries(readStoryRows(sqlite)).map(([table, rows]) => [table, rows.map(withoutDefaults).sort()]),
     );
   /** Makes the page save what was typed, as when it closes. */
   const save = async () => {
@@ -86,8 +86,31 @@ export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<t
       const first = chapter.scenes![0]!.id;
       const description = JSON.stringify(paragraph('Rows.'));
       const mara = await call('loreEntries.create', { novelId, name: 'Mara', description });
-      await call('loreEntries.create', { novelId, name: 'Tom', aliases: ['Tommy'], tags: ['old'] });
-      await call('notes.create', { novelId, name: 'Oars', content: paragraph('Two of them.') });
+      const tom = await call('loreEntries.create', {
+        novelId,
+        name: 'Tom',
+        aliases: ['Tommy'],
+        tags: ['old'],
+      });
+      const addDetail = (name: string, type: string) => call('loreFields.create', { novelId, name, type });
+      const [past, home, mood, friends] = [
+        await addDetail('Past', 'text'),
+        await addDetail('Home', 'line'),
+        await addDetail('Mood', 'dropdown'),
+        await addDetail('Friends', 'lore_reference'),
+      ];
+      await addDetail('Future', 'text');
+      const addMood = (label: string) =>
+        call('loreFieldSelectOptions.create', { loreFieldId: mood.id, label });
+      const [sad] = [await addMood('Sad'), await addMood('Glad')];
+      const changedFields = {
+        [past.id]: { textarea: { contents: JSON.stringify(paragraph('A doctor.')) } },
+        [home.id]: { textarea: { contents: 'The mill' } },
+        [mood.id]: { select: { values: [sad.id] } },
+        [friends.id]: { reference: { entryIds: [tom.id] } },
+      };
+      await call('loreEntries.update', mara.id, { changedFields });
+      const note = await call('notes.create', { novelId, name: 'Oars', content: paragraph('Two of them.') });
       const details = { summary: 'They wait.', subtitle: 'Ferry', pov: { type: 'first_person' } };
       await call('scenes.update', first, details);
       await call('scenesToLoreEntries.create', { sceneId: first, loreEntryId: mara.id });
@@ -99,7 +122,7 @@ export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<t
         await call('scenes.update', sceneId, { content });
         await call('sceneRevisions.create', { sceneId, content });
       }
-      return { novelId, first, second };
+      return { novelId, first, second, entry: mara.id, note: note.id };
     },
   };
 }
@@ -107,6 +130,8 @@ export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<t
 /** Leaves out what only an editor adds to a text: the ids of its blocks, and attributes with default values. */
 function withoutDefaults(row: string): string {
   return JSON.stringify(JSON.parse(row), (_, value) => {
+    // A custom detail contains its text in a JSON of its own.
+    if (typeof value === 'string' && value.startsWith('{"textarea"')) return withoutDefaults(value);
     if (typeof value !== 'string' || !value.startsWith('{"type":"doc"')) return value;
     const document = editorSchemas.scene.nodeFromJSON(JSON.parse(value));
     return JSON.stringify(document, (name, part) => (name === 'id' ? undefined : part));

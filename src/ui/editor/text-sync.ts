@@ -31,7 +31,7 @@ export interface TextChange extends TextSave, Pick<ScenePatch, '__basedOn' | '__
 interface TextSyncOptions
   extends Pick<
     AutosaveOptions<EditorValue>,
-    'statusKey' | 'delay' | 'reportsSteps' | 'hasOwnSteps' | 'onFailure' | 'onSettled'
+    'statusKey' | 'delay' | 'reportsSteps' | 'onFailure' | 'onSettled'
   > {
   /** The stored text that the page has read last. */
   stored: StoredText;
@@ -159,6 +159,7 @@ export function useTextSync({
     ...options,
     stored: stored.text,
     isSame: isSameValue,
+    hasOwnSteps: true,
     save: (text, __undoGroupId, __stepped) => save(text, { __undoGroupId, __stepped }),
     asRequest: (text, __undoGroupId, __stepped) =>
       options.asRequest(text, changeOf({ __undoGroupId, __stepped })),

@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
 import { focusField } from '../kit/keys/focus-new-field';
 import { newId, useChange, withFields } from '../kit/records/pending-changes';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { AddDetailsMenu } from './AddDetailsMenu';
 import { CustomDetailRow } from './CustomDetailRow';
 import { detailsOf, useCustomDetails } from './custom-details';
@@ -24,8 +25,13 @@ export function LoreCustomDetails() {
   const [managed, setManaged] = useState<string | null>(null);
   const contents = detailsOf(entry);
   const { compare } = new Intl.Collator(locale);
+  const { globalStatus } = useSavingRegister();
+  /** Whether the writer is typing in a detail. It then stays on the page, even if a model has removed it. */
+  const isTyped = (id: string) =>
+    globalStatus !== 'saved' &&
+    Boolean(document.activeElement?.closest(`[data-lore-detail="${CSS.escape(id)}"]`));
   const shownDetails = details
-    .filter(({ id }) => contents.has(id))
+    .filter(({ id }) => contents.has(id) || isTyped(id))
     .sort((one, other) => compare(one.name, other.name));
   const saveChange = (change: EntryChange) =>
     save(change).catch((error: Error) => reportFailure(error.message));

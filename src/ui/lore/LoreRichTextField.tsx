@@ -64,7 +64,6 @@ export function LoreRichTextField({
     thing: { entityType: 'lore_entry', entityId: entry.id },
     stored: { text: document, updatedAt: entry.updatedAt },
     displacedNotice: 'editor.textDisplaced',
-    hasOwnSteps: true,
     isTyped: ({ actionType, before, after }) =>
       actionType === 'lore.entry.update' && !isSameValue(valueIn(before), valueIn(after)),
     save: async (text, change) => storedIn(await save(changeOf(text), saveOptionsOf(change))),

@@ -75,9 +75,10 @@ function matches(stored: UndoState, state: UndoState): boolean {
 
 /**
  * The part of a value that the writer sees. An editor returns an empty text for a missing one, and adds attributes to the
- * blocks of a document. Neither is an undo step.
+ * blocks of a document. Neither is an undo step. A lore text is JSON within JSON, so its quotes are escaped.
  */
 const shownText = (value: unknown) =>
   JSON.stringify(value || null)
+    .replace(/\\+"/g, '"')
     .replace(/"id":"[^"]*",?|"textAlign":null,?/g, '')
     .replaceAll(',"attrs":{}', '');

@@ -2,12 +2,13 @@ import { Box, Chip, InputBase } from '@mui/material';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
+import { usePageEvent } from '../window-events';
 
 interface TagsInputProps {
   value: readonly string[];
   onChange: (tags: string[]) => void;
   placeholder?: string;
-  /** Reports a tag while it is still being typed, so that it is saved even if the page closes. */
+  /** Reports a tag of the story while it is still being typed, so that it is saved even if the page closes. */
   reportsTyping?: boolean;
 }
 
@@ -30,9 +31,13 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
   };
   const add = () => {
     if (newTagsIn(typed).length) onChange([...finished, ...newTagsIn(typed)]);
+    forgetTyped();
+  };
+  const forgetTyped = () => {
     setTyped('');
     setUnfinished([]);
   };
+  usePageEvent('tamberlyn:storyRestored', forgetTyped);
   const leave = useRef(add);
   leave.current = () => reportsTyping || add();
   // The "back" button of a mouse closes the page without leaving the field first.
@@ -76,7 +81,10 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
         }}
         onBlur={add}
         placeholder={placeholder ?? translate('lore.tagsInput.addTagsPlaceholder')}
-        inputProps={{ 'aria-label': translate('lore.tagsInput.newTag') }}
+        inputProps={{
+          'aria-label': translate('lore.tagsInput.newTag'),
+          'data-undo-scope': reportsTyping ? 'lore' : undefined,
+        }}
         sx={{ flex: '1 1 80px', fontSize: '0.875rem', '& input': { py: 0.25 } }}
       />
     </Box>

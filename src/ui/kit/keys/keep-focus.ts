@@ -6,6 +6,12 @@ import { isInDialog, isText, type WritingPlace, writingPlace } from './writing-p
 const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
 const draggable = '[draggable="true"]';
 
+/** Whether a pressed tab replaces the panel that contains the field. */
+function replacesPanelOf(field: Element, pressed: Element): boolean {
+  const shown = pressed.matches('[role=tab]') && pressed.parentElement!.querySelector('[aria-selected=true]');
+  return Boolean(shown && field.closest(`[id="${shown.getAttribute('aria-controls')}"]`));
+}
+
 /** The text in which the writer was when they pressed a control. */
 let left: WritingPlace | undefined;
 
@@ -24,7 +30,7 @@ export function keepFocus(event: MouseEvent) {
   const isLeft =
     field.matches('input:not([data-undo-scope])') &&
     (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
-  if (!pressed || isLeft) return;
+  if (!pressed || isLeft || replacesPanelOf(field, pressed)) return;
   left = writingPlace();
   // The browser drags nothing after a press that the page has handled.
   if (!pressed.matches(draggable)) event.preventDefault();

@@ -10,7 +10,7 @@ import { EditSaver } from '../saving/autosave';
 import { useSavingRegister } from '../saving/SavingStatusProvider';
 import type { SavingRegister } from '../saving/saving-register';
 import { Store, useStore } from '../store';
-import { story, untilReadAgain } from './refreshers';
+import { storyLists, untilReadAgain } from './refreshers';
 import {
   addUnstoredRecord,
   hasUnstoredRecords,
@@ -56,7 +56,7 @@ export function change<Read, Answer>(
   request: () => Promise<Answer>,
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
-  if (story.includes(name)) beforeChange.emit();
+  if (storyLists.includes(name)) beforeChange.emit();
   const answer = request();
   const pending = pendingOf(name);
   const earlier = pending.read();

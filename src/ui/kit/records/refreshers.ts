@@ -31,13 +31,13 @@ const queriesOf = (names: string[]): QueryFilters => ({
 });
 
 /** The lists of records whose changes can be undone. */
-export const story = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
+export const storyLists = ['acts', 'loreEntries', 'loreFields', 'notes', 'labels', 'prompts'];
 
 /** Reads everything on the page again. Resolves when the page shows the current story. */
 export async function readStoryAgain(client: QueryClient): Promise<void> {
   client.invalidateQueries();
   // These reads have just begun. By default, they would be cancelled and begin again.
-  await client.refetchQueries({ type: 'active', ...queriesOf(story) }, { cancelRefetch: false });
+  await client.refetchQueries({ type: 'active', ...queriesOf(storyLists) }, { cancelRefetch: false });
   // The page renders the new data in the next task.
   await new Promise((resolve) => setTimeout(resolve));
 }
