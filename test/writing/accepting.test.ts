@@ -298,6 +298,20 @@ test('a writer who has gone on elsewhere stays there when they accept prose by k
   expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.|Morning. Light came.');
 });
 
+test('a writer who waits below a beat goes on behind its prose, and below the beat when that is discarded', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('last'));
+  const { left, bottom } = await page.$eval(`${textIn(scene)} > :last-child`, (block) =>
+    block.getBoundingClientRect().toJSON(),
+  );
+  await page.mouse.click(left + 60, bottom + 8);
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.keyboard.type('Light came.');
+  expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.Light came.');
+  await click('Discard');
+  expect(await shown(scene)).toBe('It was late.|Light came.');
+});
+
 test('two quick undos remove the last typed letter, then the accepted prose', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('quick'), paragraph('Morning.', 'b'));
   await call('loreEntries.create', { novelId: await openNovelId(), name: 'Ann', type: 'character' });

@@ -6,6 +6,7 @@ import { Mapping, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { caretBetweenBlocks } from './library-internals';
 import {
   beginText,
   changeAround,
@@ -18,6 +19,7 @@ import {
   readWritten,
   restoreOriginal,
   withoutPending,
+  wordsOf,
 } from './pending-text';
 import { pluginExtension } from './plugin-extension';
 import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
@@ -205,6 +207,10 @@ export function showText(
     : continueText(tr, texts.find((each) => each.callId === callId)!, written);
   const others = withoutCall(pendingIn(state), callId);
   keepCaret(tr, state);
+  // A caret below a beat, or behind what its model has written so far, stays behind the growing text.
+  const end = place?.to ?? wordsOf(state.doc, callId)?.to;
+  if (state.selection.empty && state.selection.head === end)
+    tr.setSelection(Selection.near(tr.doc.resolve(wordsOf(tr.doc, callId)!.to), -1));
   const change = asModelChange(tr, { ...others, texts: [...others.texts, text] });
   view.dispatch(change.setMeta('preventUpdate', !isSaveDue));
   return true;
@@ -252,11 +258,14 @@ export function removeText({ view }: Editor, callId: string): DocumentRange | un
   return passage;
 }
 
-/** Moves a caret whose text was removed to the end of the text before it, not to the start of the next paragraph. */
+/**
+ * Moves a caret whose text was removed below the beat that ends the scene, or to the end of the text before it, not to
+ * the start of the next paragraph.
+ */
 function keepCaret(tr: Transaction, { selection }: EditorState) {
   const $head = tr.doc.resolve(tr.mapping.map(selection.head));
   if (selection instanceof TextSelection && !$head.parent.inlineContent)
-    tr.setSelection(Selection.near($head, -1));
+    tr.setSelection(caretBetweenBlocks($head) ?? Selection.near($head, -1));
 }
 
 /** Accepts a text. Returns the document without it. */
