@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { novelPreferences } from '#shared/channels/novels';
 import { textCheck } from '#shared/channels/text-check';
+import type { Act } from '#shared/records/structure';
 import { novelPages, screens } from '../src/ui/shell/areas';
 import { defaultNovelSpellcheckSettings } from '../src/ui/textcheck/spellcheck-settings';
 import { delayRequest } from './support/delayed-requests';
@@ -121,13 +122,16 @@ test('in a small window, the chosen tab of the settings and a long title to expo
   expect(cut).toEqual({ tab: 0, title: 0 });
 });
 
-test('a long word in the title of the novel is whole in the bar of a small window', async () => {
+test('long words in titles make no page wider than a small window', async () => {
   const { page, call } = program;
   const size = page.viewport();
   onTestFinished(() => page.setViewport(size));
   await page.setViewport({ width: 1000, height: 650 });
   const title = 'Надзвичайно довга назва роману про човнярів і ліхтарників';
   const novel = (await call('novels.create', { title })) as { data: { id: string } };
+  const { data: acts } = (await call('acts.getOutline', novel.data.id)) as { data: Act[] };
+  const subtitle = 'Човнярськоліхтарницький'.repeat(8);
+  await call('scenes.update', acts[0]!.chapters![0]!.scenes![0]!.id, { subtitle });
   await startAt(`/novels/${novel.data.id}/storyboard`, looks[1]!);
   await page.locator('[aria-label="Згорнути бічну панель"]').click();
   await page.waitForSelector('[aria-label="Розгорнути бічну панель"]');

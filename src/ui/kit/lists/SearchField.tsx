@@ -17,7 +17,6 @@ export const SearchField = ({ value, onChange, label, ...field }: SearchFieldPro
     onChange={(event) => onChange(event.target.value)}
     placeholder={label}
     {...field}
-    sx={{ '& input': { textOverflow: 'ellipsis' } }}
     slotProps={{
       htmlInput: { 'aria-label': label },
       input: {

@@ -145,7 +145,10 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // A tooltip appears only after a pause of the pointer, and lets clicks through.
     MuiTooltip: { defaultProps: { enterDelay: 500, enterNextDelay: 300, disableInteractive: true } },
     // Each new field would add a style sheet that detects filled-in passwords. The browser then matches all styles again.
-    MuiInputBase: { defaultProps: { disableInjectingGlobalStyles: true } },
+    MuiInputBase: {
+      defaultProps: { disableInjectingGlobalStyles: true },
+      ...styles({ input: { textOverflow: 'ellipsis' } }),
+    },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
     MuiFormControl: { defaultProps: { variant: 'outlined' } },
     MuiFormLabel: root((theme) => ({

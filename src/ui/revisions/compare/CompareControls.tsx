@@ -77,7 +77,12 @@ function Choices({ history, showOlder, compared, choice, scopes, scope }: Compar
       </Choice>
       <Choice label={text('controls.scopeLabel')} value={scope.id} onChange={choice.chooseScope}>
         {scopes.map(({ id, label, level }) => (
-          <MenuItem key={id} value={id} sx={{ pl: 2 + 2 * level }}>
+          // The names of scenes differ only at their ends.
+          <MenuItem
+            key={id}
+            value={id}
+            sx={{ pl: 2 + 2 * level, whiteSpace: 'normal', overflowWrap: 'anywhere' }}
+          >
             {label}
           </MenuItem>
         ))}

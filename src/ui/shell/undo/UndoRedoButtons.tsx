@@ -117,7 +117,7 @@ function HistoryMenu({ direction }: { direction: Direction }) {
             slotProps={{
               primary: { variant: 'body2', noWrap: true },
               // The time is at the end of the line, which therefore wraps after a long title.
-              secondary: { variant: 'caption', sx: { whiteSpace: 'normal' } },
+              secondary: { variant: 'caption', sx: { whiteSpace: 'normal', overflowWrap: 'anywhere' } },
             }}
           />
         </MenuItem>
