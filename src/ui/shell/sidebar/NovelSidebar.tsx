@@ -108,7 +108,6 @@ function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
       <Tabs
         ref={strip}
         value={panel}
-        onChange={(_, next: SidebarTab['panel']) => choose(next)}
         sx={{
           flexShrink: 0,
           height: 56,
@@ -129,6 +128,8 @@ function OpenTabs({ panel, choose, searchFocusKey }: SidebarTabs) {
               icon={<Icon sx={{ fontSize: 20 }} />}
               iconPosition="start"
               label={label && translate(label)}
+              // The tab that is open already returns the focus to its field.
+              onClick={() => choose(value)}
               sx={label ? labelledTab : iconTab}
             />
           );
