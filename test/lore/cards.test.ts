@@ -265,7 +265,17 @@ test('after clicks have closed a card or a menu, the next letters go on in the m
     await page.waitForSelector('#root [role=dialog]', { hidden: true });
     await page.keyboard.type(` ${word}.`);
   }
-  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(/Row\. Written\. Menu\. Note\.$/);
+  await click('[role=combobox][aria-label="Sort notes"]');
+  await click('[role=option]::-p-text(Name)');
+  await page.keyboard.type(' Order.');
+  await click('[role=tab][aria-label="Lore Book"]');
+  await click('[aria-label="Create new lore entry"]');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' New.');
+  expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(
+    /Row\. Written\. Menu\. Note\. Order\. New\.$/,
+  );
 });
 
 test('a menu of an entry returns the focus to its name, and another page closes the entry', async () => {

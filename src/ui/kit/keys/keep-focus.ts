@@ -5,6 +5,7 @@ import { isInDialog, isText, type WritingPlace, writingPlace } from './writing-p
 /** The controls around a text, with the space between them. */
 const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
 const draggable = '[draggable="true"]';
+const select = '[role=combobox]';
 
 /** Whether a pressed tab replaces the panel that contains the field. */
 function replacesPanelOf(field: Element, pressed: Element): boolean {
@@ -26,7 +27,7 @@ export function keepFocus(event: MouseEvent) {
   const field = document.activeElement;
   if (!(target instanceof HTMLElement || target instanceof SVGElement) || !isText(field)) return;
   if (isText(target) || (target instanceof HTMLElement && target.isContentEditable)) return;
-  const pressed = target.closest(`${draggable}, ${buttons}, ${tools}`);
+  const pressed = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
   const isLeft =
     field.matches('input:not([data-undo-scope])') &&
     (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
@@ -34,6 +35,13 @@ export function keepFocus(event: MouseEvent) {
   left = writingPlace();
   // The browser drags nothing after a press that the page has handled.
   if (!pressed.matches(draggable)) event.preventDefault();
+  if (pressed.matches(select)) ignoreFocus(pressed);
+}
+
+/** Keeps a pressed select from focusing itself. The menu that it opens would return the focus there. */
+function ignoreFocus(element: HTMLElement) {
+  element.focus = () => {};
+  setTimeout(() => Reflect.deleteProperty(element, 'focus'));
 }
 
 /**

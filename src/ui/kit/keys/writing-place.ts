@@ -1,3 +1,5 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
+
 const texts = 'input:not([type=checkbox], [type=radio]), textarea, [contenteditable="true"]';
 
 export const isText = (element: Element | null): element is HTMLElement => Boolean(element?.matches(texts));
@@ -20,7 +22,9 @@ export function writingPlace(): WritingPlace | undefined {
   const caret = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
   const enter = () => {
     field.focus({ preventScroll: true });
-    if (!caret || !field.contains(caret.startContainer)) return;
+    // A press on a handle has cleared the selection of the browser, but not that of the editor.
+    if (!caret) return (field as TiptapEditorHTMLElement).editor?.view.focus();
+    if (!field.contains(caret.startContainer)) return;
     selection.removeAllRanges();
     selection.addRange(caret);
     // Without this event, the editor of the text would notice the new selection only after the next key.
