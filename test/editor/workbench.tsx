@@ -11,6 +11,7 @@ import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import * as models from '../../src/ui/editor/pending-text-plugin';
 import { createTexts } from '../../src/ui/i18n/index';
 import { darkTheme, lightTheme } from '../../src/ui/kit/look/themes';
+import { goToChange } from '../../src/ui/kit/undo/go-to-change';
 import '../../src/ui/shell/fonts.css';
 import { openBareEditor } from './bare-editor';
 import { longScene, manyEntries, sampleEntries, sampleScene } from './sample-scene';
@@ -86,6 +87,7 @@ const workbench = {
   longScene,
   manyEntries,
   replaceDocument,
+  goToChange,
   models,
   openBareEditor,
   /** Shows these editors in place of the earlier ones. */

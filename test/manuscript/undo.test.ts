@@ -75,6 +75,43 @@ test('undo reverts typing in the editor, and the history menu restores earlier r
   await eventually(async () => expect(await shown(page, scene)).toBe(all));
 });
 
+/** Undoes or redoes the newest change of this kind from the history, and types on at once. */
+async function chooseAndType(direction: 'undo' | 'redo', change: string, words: string) {
+  await page.click(`[aria-label="Open ${direction} history"]`);
+  await page.locator(`[role=menuitem] ::-p-text(${change})`).click();
+  await page.keyboard.type(words);
+}
+
+test('the writer goes on where a step has changed the text, chosen in the history or by key', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('High tide.'));
+  const [first, last] = sceneIds as [string, string];
+  await call('sceneRevisions.create', { sceneId: first, content: paragraphs(...longNight) });
+  const line = () => page.$eval(`${textIn(first)} > :nth-child(3)`, ({ textContent }) => textContent);
+  await putCaretAfter(page, first, 'Line 2 of a long');
+  await page.keyboard.type(' dark');
+  await page.click(textIn(last));
+  await chooseAndType('undo', 'Edited scene text', ' and cold');
+  await eventually(async () => expect(await line()).toBe('Line 2 of a long and cold night.'));
+  await program.go(`/novels/${novelId}/storyboard`);
+  await page.waitForSelector(textIn(first), { hidden: true });
+  for (const scene of sceneIds) await open(page, `#/novels/${novelId}/manuscript/all`, scene);
+  await page.focus(textIn(first));
+  await pressWithControl(page, 'z');
+  await pressWithControl(page, 'y');
+  await page.keyboard.type(' winter');
+  await eventually(async () => expect(await line()).toBe('Line 2 of a long and cold winter night.'));
+  expect(await shown(page, last)).toBe('High tide.');
+});
+
+test('the next letters after a deleted scene of another novel was restored are in that scene', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  await call('scenes.delete', sceneIds[1]);
+  await openNovel(paragraphs('Elsewhere.'));
+  await chooseAndType('undo', 'Deleted scene', 'The ');
+  await page.waitForSelector(textIn(sceneIds[1]!));
+  await eventually(async () => expect(await shown(page, sceneIds[1]!)).toBe('The High tide.'));
+});
+
 test('undo and redo skip steps without a visible change', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'));
   const scene = sceneIds[0]!;

@@ -6,6 +6,7 @@ import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
+import { paragraphs, putCaretAfter, writeNovel } from '../manuscript/novel';
 import { listControls, pressControl } from '../support/controls';
 import { startForTest } from '../support/program';
 import { createRandom } from '../support/seeded-random';
@@ -171,6 +172,47 @@ test.each((process.env.WALKS ?? '1').split(','))(
     } catch (error) {
       console.error(`Walk ${seed}: ${done.join(', ')}`);
       throw error;
+    }
+  },
+  240_000,
+);
+
+test.each((process.env.WALKS ?? '1').split(','))(
+  'the next letter after undo and redo stands where the last change has ended: walk %s',
+  async (seed) => {
+    const { below, pick } = createRandom(Number(seed));
+    const program = await openProgram();
+    const { page } = program;
+    const content = paragraphs('Low tide.', 'High tide.', 'Fog.');
+    const { novelId, sceneIds } = await writeNovel(program, content);
+    const scene = sceneIds[0]!;
+    const go = (place: string) => program.go(`/novels/${novelId}/${place}`);
+    const comeBack = async () => {
+      await go('storyboard');
+      await page.waitForSelector(textIn(scene), { hidden: true });
+      await go('manuscript/all');
+      await page.waitForSelector(textIn(scene));
+      await page.focus(textIn(scene));
+    };
+    await program.call('sceneRevisions.create', { sceneId: scene, content });
+    const words = ['Low', 'tide.', 'High', 'Fog.'];
+    const done: string[] = [];
+    for (let count = 1; count <= Number(process.env.STEPS ?? 8); count += 1) {
+      // What is typed during one visit can be a single step, which must have one end.
+      await comeBack();
+      const after = pick(words);
+      await putCaretAfter(page, scene, after);
+      const word = `w${count}.`;
+      await page.keyboard.type(` ${word}`);
+      const isLeft = below(2) > 0;
+      if (isLeft) await comeBack();
+      const steps = 1 + below(Math.min(count, 3));
+      done.push(`${word} after ${after}${isLeft ? ', left' : ''}, ${steps} steps`);
+      for (const key of ['z', 'y'] as const)
+        for (let step = 0; step < steps; step += 1) await pressWithControl(page, key);
+      await page.keyboard.type('+');
+      await eventually(async () => expect(await shown(page, scene), done.join('; ')).toContain(`${word}+`));
+      words.push(`${word}+`);
     }
   },
   240_000,

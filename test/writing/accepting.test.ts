@@ -52,6 +52,31 @@ test('prose is written below a beat while the writer types elsewhere, and undo r
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning. Light came.');
 });
 
+test('undo and redo of accepted prose lead to its place, and leave the steps that were typed before', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('first'), paragraph('Morning.', 'b'));
+  const shows = (text: string) => expect.poll(() => shown(scene), patience).toBe(text);
+  await putCaretAfter(scene, 'late.');
+  for (const sentence of [' Fog came.', ' It stayed.']) {
+    await page.keyboard.type(sentence);
+    // A pause ends the undo step.
+    await new Promise((resolve) => setTimeout(resolve, 600));
+  }
+  await putCaretAfter(scene, 'take the boat.');
+  await generate();
+  await click('Apply');
+  await undo();
+  await redo();
+  await page.keyboard.type('!');
+  await shows('It was late. Fog came. It stayed.|The river rose.|Nobody slept.!|Morning.');
+  await undo();
+  await undo();
+  await page.keyboard.type('Then: ');
+  await shows('It was late. Fog came. It stayed.|Then: Morning.');
+  await undo();
+  await undo();
+  await shows('It was late. Fog came.|Morning.');
+});
+
 /** The stored text of each block, with bold text between asterisks. */
 async function storedWithForm(sceneId: string) {
   const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);

@@ -1,6 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
-import type { Transform } from '@tiptap/pm/transform';
+import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
 import {
   type DocumentNode,
   docToPlainText,
@@ -79,16 +79,16 @@ export class ValueSync {
     }
   }
 
-  replace(value: EditorDocument | string) {
-    this.replaceBy(readFor(this.editor, value));
+  replace(value: EditorDocument | string, keepsSteps?: boolean) {
+    this.replaceBy(readFor(this.editor, value), keepsSteps);
   }
 
-  private replaceBy(incoming: Node) {
+  private replaceBy(incoming: Node, keepsSteps = false) {
     const { view } = this.editor;
     try {
       const tr = externalChange(view.state, (text, read) => replaceChangedParts(text, read(incoming)));
       view.dispatch(tr.setMeta('preventUpdate', true));
-      forgetOldSteps(this.editor);
+      if (!keepsSteps || replacesWords(tr)) forgetOldSteps(this.editor);
       this.known = incoming;
       this.isUnsaved = false;
       this.outdatedTexts = [];
@@ -104,11 +104,20 @@ export class ValueSync {
 
 const syncs = new WeakMap<Editor, ValueSync>();
 
+/** Whether a change has put words in the place of others. Steps that the writer has made there cannot be undone any more. */
+const replacesWords = ({ steps, docs }: Transform) =>
+  steps.some((step, index) => {
+    if (!(step instanceof ReplaceStep)) return false;
+    const { content } = step.slice;
+    return content.textBetween(0, content.size) && docs[index]!.textBetween(step.from, step.to);
+  });
+
 /**
- * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported.
+ * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported. The editor's
+ * own undo history is cleared, unless `keepsSteps` says that none of its steps was undone.
  */
-export const replaceDocument = (editor: Editor, value: EditorDocument | string) =>
-  syncs.get(editor)?.replace(value);
+export const replaceDocument = (editor: Editor, value: EditorDocument | string, keepsSteps?: boolean) =>
+  syncs.get(editor)?.replace(value, keepsSteps);
 
 /**
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns

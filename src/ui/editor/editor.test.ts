@@ -194,6 +194,54 @@ describe('the text and its host', () => {
     expect(await withEditor((editor) => editor.can().undo())).toBe(false);
   });
 
+  const beat = block('beat', {}, paragraph('She leaves.'));
+  test.each([
+    [
+      'a sentence that comes',
+      [paragraph('It rose.')],
+      [paragraph('It rose. It fell.')],
+      'It rose. It fell.^',
+    ],
+    ['a sentence that goes', [paragraph('It rose. It fell.')], [paragraph('It rose.')], 'It rose.^'],
+    [
+      'a word that comes',
+      [paragraph('a dark night')],
+      [paragraph('a very dark night')],
+      'a very^ dark night',
+    ],
+    ['a word that goes', [paragraph('a very dark night')], [paragraph('a dark night')], 'a^ dark night'],
+    ['letters within a word', [paragraph('a happy end')], [paragraph('a unhappy end')], 'a un^happy end'],
+    ['a paragraph that comes', [paragraph('No.')], [paragraph('No.'), paragraph('No.')], 'No.|No.^'],
+    ['a paragraph that goes', [paragraph('A.'), paragraph('B.')], [paragraph('A.')], 'A.^'],
+    ['a new passage', [paragraph('It rained.')], [paragraph('One.'), paragraph('Two.')], 'One.|Two.^'],
+    [
+      'prose that comes below a beat',
+      [beat, paragraph('Morning.')],
+      [beat, paragraph('Night.'), paragraph('Morning.')],
+      '|She leaves.|Night.^|Morning.',
+    ],
+    [
+      'prose that goes below a beat',
+      [beat, paragraph('Night.'), paragraph('Morning.')],
+      [beat, paragraph('Morning.')],
+      '|She leaves.|^Morning.',
+    ],
+    ['the only prose below a beat', [beat, paragraph('Night.')], [beat], '|She leaves.|^'],
+  ])('an undo of the story moves the caret to %s', async (_, before, after, expected) => {
+    await open({ value: doc(...before) });
+    await page.evaluate(
+      (value) => {
+        const editor = workbench.cards[0]!.editor!;
+        const old = editor.state.doc;
+        workbench.replaceDocument(editor, value);
+        workbench.goToChange(editor, old);
+      },
+      doc(...after),
+    );
+    await type('^');
+    expect(await plainText()).toBe(expected);
+  });
+
   test('typed characters get the position and the format of the caret', async () => {
     await open({ value: doc(block('paragraph', {}, text('One '), text('bold', 'bold'), text(' word'))) });
     const typeAt = async (from: number, to: number, words: string, ...before: string[]) => {

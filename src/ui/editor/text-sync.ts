@@ -177,10 +177,13 @@ export function useTextSync({
     sync.show();
     // The editor may have closed in the meantime.
     if (isSameText(sync.stored.text, shown) || !editor || editor.isDestroyed) return;
+    const { doc } = editor.state;
+    const { restoring } = undoActions ?? {};
     // A model may have written more of its pending text since the last save.
     if (holdsPendingText(editor.state))
-      mergeChanges(editor, shown ?? '', sync.stored.text ?? '', { isUndo: undoActions?.isUnderWay });
-    else replaceDocument(editor, sync.stored.text ?? '');
+      mergeChanges(editor, shown ?? '', sync.stored.text ?? '', { isUndo: Boolean(restoring) });
+    else replaceDocument(editor, sync.stored.text ?? '', restoring?.step && !isTyped(restoring.step));
+    undoActions?.showChange(editor, doc);
   };
   const showStored = () => {
     if (!editor || editor.isDestroyed || editor.view.composing || sync.stored.text === sync.shown) return;

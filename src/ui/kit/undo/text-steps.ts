@@ -4,6 +4,7 @@ import type { UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
 import type { Direction } from './direction';
+import { goToChange, hasFocus } from './go-to-change';
 
 /** A step in the own history of an editor. */
 interface TextStep {
@@ -132,11 +133,12 @@ export class TextSteps {
   take(direction: Direction): boolean {
     const { editor, move } = this.newest(direction)!;
     const { doc } = editor.state;
-    const hadFocus = editor.view.dom.contains(document.activeElement);
+    const hadFocus = hasFocus(editor);
     editor.commands[direction]();
-    // The step may have removed the field for the title of a section.
-    if (hadFocus && !editor.view.dom.contains(document.activeElement)) editor.view.focus();
     const hasChanged = editor.state.doc !== doc;
+    if (hasChanged && !hadFocus) goToChange(editor, doc);
+    // The step may have removed the field for the title of a section.
+    if (hasChanged && !hasFocus(editor)) editor.view.focus();
     // `moveStep` has moved a step that has changed the text.
     if (!hasChanged) this.steps[direction].pop();
     this.onChange();

@@ -1,4 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query';
+import type { Editor } from '@tiptap/core';
+import type { Node as TextNode } from '@tiptap/pm/model';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Scene } from '#shared/records/structure';
@@ -15,6 +17,7 @@ import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { type Direction, directionOf } from './direction';
 import { isInFocus, isInPage, isInSight, returnToText, undoesItself } from './focus-scope';
+import { goToChange, hasFocus } from './go-to-change';
 import { HistoryMenu, readHistory } from './history-menu';
 import { TextSteps } from './text-steps';
 
@@ -72,6 +75,11 @@ export class UndoRedo {
   /** The changes that the writer has undone or redone since any other key or click. They know them. */
   private readonly known = new Set<string>();
   private stepsUnderWay = 0;
+  /**
+   * Set while the program undoes or redoes a change. `step` is the entry if no other ones are undone with it, and `editors`
+   * are those whose texts have changed by it.
+   */
+  restoring: { step?: UndoHistoryEntry; editors: Editor[] } | undefined;
 
   /** The note that is open in the sidebar. */
   activeNoteId: string | null = null;
@@ -87,11 +95,6 @@ export class UndoRedo {
   /** Opens the menu when everything is saved, so that the newest words are part of the history. */
   readonly openMenu = (direction: Direction, anchor: HTMLElement) =>
     void this.menu.open(direction, anchor, this.saving.ensureSaved());
-
-  /** Whether the page is taking a step of the story's history. */
-  get isUnderWay() {
-    return this.stepsUnderWay > 0;
-  }
 
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
   readonly handleInput = (input: KeyboardEvent | MouseEvent): boolean => {
@@ -117,6 +120,13 @@ export class UndoRedo {
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
 
+  /** Call it when an editor has got another text. After an undo or redo, the caret goes to the change. */
+  readonly showChange = (editor: Editor, before: TextNode) => {
+    if (!this.restoring) return;
+    goToChange(editor, before);
+    this.restoring.editors.push(editor);
+  };
+
   /** Asks whether there is anything to undo or redo, for the buttons. After a failure, they stay as they were. */
   readonly refreshHistory = async () => {
     const look = {};
@@ -137,21 +147,23 @@ export class UndoRedo {
   };
 
   /** Runs a step after all earlier keys. Later keys wait for it. */
-  private enqueue(direction: Direction, work: () => Promise<void>) {
-    afterKeys(async () => {
+  private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {
+    const run = async () => {
       this.stepsUnderWay += 1;
       const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
       await work().catch((error) => {
         console.error(`Failed to ${direction}`, error);
         this.tellFailure(direction);
       });
+      this.restoring = undefined;
       clearTimeout(telling);
       this.stepsUnderWay -= 1;
       // A waiting key may start the next step at once. The sign then stays.
       setTimeout(() => {
         if (this.state.underWay && !this.stepsUnderWay) this.set({ underWay: null });
       });
-    });
+    };
+    return new Promise((resolve) => afterKeys(() => run().then(resolve)));
   }
 
   private tellFailure(direction: Direction) {
@@ -191,7 +203,7 @@ export class UndoRedo {
     requireSaved(await saveError, newest);
     if (!newest) return;
     if (!(await this.mayStepWithoutMenu(newest, press))) return this.menu.openByKey(direction);
-    const entry = await this.restore(direction, { id: newest.id, by: 'key' });
+    const entry = await this.restore(direction, { id: newest.id, by: 'key' }, newest);
     if (!entry?.hasChangedNothing) return;
     const isOther = ({ id, groupId }: UndoHistoryEntry) =>
       id !== newest.id && (!groupId || groupId !== newest.groupId);
@@ -238,7 +250,7 @@ export class UndoRedo {
   }
 
   private stepById(direction: Direction, id: string, shown?: Promise<unknown>) {
-    this.enqueue(direction, async () => {
+    return this.enqueue(direction, async () => {
       await shown;
       const saveError = await this.trySaving();
       const chosen = this.menu.lists.read()[direction].find((entry) => entry.id === id);
@@ -254,13 +266,15 @@ export class UndoRedo {
       (error) => error,
     );
 
-  private async restore(direction: Direction, request: UndoRedoRequest) {
+  private async restore(direction: Direction, request: UndoRedoRequest, step?: UndoHistoryEntry) {
     if (isComposing()) {
       await untilComposed();
       // The half-composed text may have been saved. The field is now as it was before.
       await this.trySaving();
     }
     this.texts.noteChange();
+    const editors: Editor[] = [];
+    this.restoring = { step, editors };
     const { data: entry } = await bridge.undoHistory[direction](request);
     // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
     if (entry) {
@@ -278,6 +292,8 @@ export class UndoRedo {
     const shown = readStoryAgain(this.client);
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
     await Promise.all(entry && isOfText(entry) ? editorUpdates : [...editorUpdates, shown]);
+    const present = editors.filter(({ isDestroyed }) => !isDestroyed);
+    if (!present.some(hasFocus)) present[0]?.view.focus();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
     if (entry?.actionType.endsWith('.create')) returnToText();

@@ -25,15 +25,15 @@ const seenOnStoryboard: UndoActionType[] = [
 export function usePickEntry() {
   const { undoById, redoById, menu } = useUndoRedo();
   const show = useShowEntry();
-  return (entry: UndoHistoryEntry, direction: Direction) => {
+  return async (entry: UndoHistoryEntry, direction: Direction) => {
     menu.close();
     const [step, returning] = direction === 'undo' ? [undoById, '.delete'] : [redoById, '.create'];
     const isOpened = ['note', 'lore_entry', 'scene'].includes(entry.entityType);
     if (!isOpened || !entry.actionType.endsWith(returning)) return step(entry.id, show(entry, direction));
     // The next letters are for the returning scene.
     if (entry.entityType === 'scene') returnToWriting();
-    // The step is sent first, because a record that does not exist yet cannot be opened.
-    step(entry.id);
+    // A record that does not exist yet cannot be opened.
+    await step(entry.id);
     show(entry, direction);
   };
 }
@@ -63,6 +63,8 @@ function useShowEntry() {
       if (isElsewhere) await openNovel(novelId, { activeLoreEntryId: entityId });
       else setActiveLoreEntryId(entityId);
     } else if (entityType === 'scene' && novelId && !isSeenHere(entry) && !removesScene) {
+      // The page would open with an old outline, without a returning scene.
+      if (isElsewhere) await prepareNovel({ novelId });
       navigate(`/novels/${novelId}/manuscript/all/${entityId}`);
     } else if (entityType === 'prompt') {
       navigate('/prompts', { state: { focusPromptId: entityId } });
