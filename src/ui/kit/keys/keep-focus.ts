@@ -50,4 +50,6 @@ function ignoreFocus(element: HTMLElement) {
  */
 export function returnFocus() {
   if (!isInDialog() && left?.field.isConnected) left.enter();
+  // The second half of a double click is no press. The first may have opened another field.
+  left = undefined;
 }
