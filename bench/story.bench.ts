@@ -42,7 +42,7 @@ function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Measurem
   const update = sqlite.prepare('UPDATE scenes SET content = ?, updated_at = ? WHERE id = ?');
   const saves: number[] = [];
   /** The text on which each save is based. The page sends it too. */
-  const basedOn = new Map<string, string>();
+  const knownDates = new Map<string, string>();
   const updates: number[] = [];
   for (let round = 0; round < 600; round += 1) {
     const number = (round % 150) + 1;
@@ -53,8 +53,10 @@ function measureSaving({ scenes }: Story, { sqlite }: DatabaseHandles): Measurem
     const json = JSON.stringify(content);
     updates.push(timeOf(() => update.run(json, new Date().toISOString(), id)));
     text.text = `So ${text.text}`;
-    const __basedOn = basedOn.get(id) ?? new Date().toISOString();
-    saves.push(timeOf(() => basedOn.set(id, scenes.update(id, { content, __basedOn }).updatedAt)));
+    const knownDate = knownDates.get(id) ?? new Date().toISOString();
+    saves.push(
+      timeOf(() => knownDates.set(id, scenes.update(id, { content, edit: { knownDate } }).updatedAt)),
+    );
   }
   return {
     name: 'save a scene with its mentions and search documents',

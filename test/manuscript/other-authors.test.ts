@@ -193,7 +193,7 @@ test('words of a failed save are stored with the next one, together with text of
   const answer = router.handleRequest.bind(router);
   let saves = 0;
   const line = vi.spyOn(router, 'handleRequest').mockImplementation(async (...question) => {
-    const isSave = question[0] === scenes.update.channel && JSON.stringify(question[1]).includes('__basedOn');
+    const isSave = question[0] === scenes.update.channel && JSON.stringify(question[1]).includes('knownDate');
     if (!isSave) return answer(...question);
     saves += 1;
     if (saves > 1) return answer(...question);

@@ -67,7 +67,7 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
     await putCaretAfter(scene, 'Nobody');
     await page.keyboard.type(' ever');
     await expect.poll(() => stored(scene), patience).toBe(changed);
-    await call('sceneRevisions.keepTyped');
+    await call('sceneRevisions.storeTyped');
     await end();
     await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
   }

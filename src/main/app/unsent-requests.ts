@@ -111,8 +111,9 @@ export class UnsentRequests {
     } catch (error) {
       if (isGone(error) || !retries)
         return log.error(`What was typed last could not be saved: ${channel}`, error);
-      // This text continues one that was refused too. Without `__known` it is stored whole instead of merged.
-      if (payload.data?.__isAhead) payload.data.__known = undefined;
+      // This text continues one that was refused too. Without a known text it is stored whole instead of merged.
+      const edit = payload.data?.edit;
+      if (edit?.isAhead) edit.known = undefined;
       await wait(RETRY_DELAY_MS);
       await this.save(request, page, retries - 1);
     }

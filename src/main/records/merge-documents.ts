@@ -1,6 +1,7 @@
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import { mergeTexts } from '#shared/documents/three-way-merge';
+import type { TextEdit } from '#shared/records/text-edit';
 import { same } from './patches';
 
 type Text = EditorDocument | null | undefined;
@@ -32,11 +33,7 @@ export function mergeIntoText(
   }
 }
 
-interface OwnText {
-  /** The version from which the writer has continued. */
-  known: unknown;
-  /** Whether the program may have refused the known version. */
-  isAhead?: boolean;
+interface OwnText extends Pick<TextEdit, 'known' | 'isAhead'> {
   /** Called if some changes of others do not fit. */
   onDisplaced?: () => void;
 }

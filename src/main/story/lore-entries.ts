@@ -109,7 +109,7 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
    * done.
    */
   update(id: string, patch: LoreEntryPatch, options: MutationOptions = {}): LoreEntry | null {
-    const { __known: known, __isAhead: isAhead, ...sent } = LoreEntryPatch.parse(patch);
+    const { edit, __undoGroupId, ...sent } = LoreEntryPatch.parse(patch);
     let hasDisplacedText: boolean | undefined;
     const onDisplaced = () => {
       hasDisplacedText = true;
@@ -117,9 +117,9 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
     this.db.transaction(() => {
       const before = this.buildSnapshot(id);
       if (!before) return;
-      const { fields, changedFields, removedFields, __undoGroupId, __stepped, ...values } = mergeWithStored(
+      const { fields, changedFields, removedFields, ...values } = mergeWithStored(
         sent,
-        { known, isAhead, onDisplaced },
+        { ...edit, onDisplaced },
         // The sent `changedFields` are merged with the stored fields of the same ids.
         { ...before, changedFields: before.fields },
       );
@@ -141,10 +141,10 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
         ...changeOf(id, after.novelId),
         actionType: 'lore.entry.update',
         before,
-        after: __stepped ? withoutDate(after) : after,
+        after: edit?.step ? withoutDate(after) : after,
         groupId: __undoGroupId,
       } as const;
-      recordChange(this.services.undoLog, options, change, __stepped);
+      recordChange(this.services.undoLog, options, change, edit?.step);
       if (values.description !== undefined) this.services.mentions.syncForLoreEntry(id);
       this.services.searchIndex.syncLoreEntries([id]);
     });

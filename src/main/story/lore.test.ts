@@ -52,7 +52,7 @@ test.each([
     const eyes = addField('Eyes');
     const changeTo = (text: string | null) => ({ changedFields: { [eyes]: text && textarea(text) } });
     const { id } = entries.create({ name: 'Ann', novelId: 'novel', fields: changeTo(theirs).changedFields });
-    const entry = entries.update(id, { ...changeTo(own), __known: changeTo(known) });
+    const entry = entries.update(id, { ...changeTo(own), edit: { known: changeTo(known) } });
     const content = entry!.loreEntriesToLoreFields![0]!.content as ReturnType<typeof textarea> | null;
     expect(docToPlainText(toEditorDocument(content?.textarea.contents))).toBe(both);
   },

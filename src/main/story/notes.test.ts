@@ -53,10 +53,10 @@ test('a text that cannot be stored is refused', () => {
 
 test('a text that continues one that was never stored is refused, and stored once that one is', () => {
   const { id } = notes.create({ novelId: 'novel', content: paragraph('Ask Ann') });
-  const __known = paragraph('Ask Ann about');
-  const ahead = { content: paragraph('Ask Ann about oars'), __known, __isAhead: true };
+  const known = paragraph('Ask Ann about');
+  const ahead = { content: paragraph('Ask Ann about oars'), edit: { known, isAhead: true } };
   expect(() => notes.update(id, ahead)).toThrow('during the last save');
-  notes.update(id, { content: __known });
+  notes.update(id, { content: known });
   expect(notes.update(id, ahead).content).toEqual(ahead.content);
 });
 

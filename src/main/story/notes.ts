@@ -1,8 +1,9 @@
 import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import type { MutationOptions, TextSave } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { Note, NoteInput, NotePatch } from '#shared/records/notes';
+import type { TextEdit } from '#shared/records/text-edit';
 import { dateOfChange } from '../records/dates';
 import { mergeWithStored } from '../records/merge-documents';
 import { same } from '../records/patches';
@@ -57,13 +58,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
   }
 
   update(id: string, patch: NotePatch, options: MutationOptions = {}): Note {
-    const {
-      __undoGroupId: groupId,
-      __known: known,
-      __isAhead: isAhead,
-      __stepped,
-      ...fields
-    } = NotePatch.parse(patch);
+    const { __undoGroupId: groupId, edit, ...fields } = NotePatch.parse(patch);
     let hasDisplacedText: boolean | undefined;
     const onDisplaced = () => {
       hasDisplacedText = true;
@@ -71,7 +66,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
     return this.db.transaction(() => {
       const before = this.require(id, 'update');
       if (before.state !== 'active') throw new GoneError('Note to update is not active');
-      fields.content = mergeWithStored(fields.content, { known, isAhead, onDisplaced }, before.content);
+      fields.content = mergeWithStored(fields.content, { ...edit, onDisplaced }, before.content);
       const note = this.db
         .update(notesTable)
         .set({
@@ -91,7 +86,7 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
       }
       if (!same(note.content, before.content)) {
         const texts = { before: { content: before.content }, after: { content: note.content } };
-        this.record(options, note, { actionType: 'note.content', ...texts, groupId }, __stepped);
+        this.record(options, note, { actionType: 'note.content', ...texts, groupId }, edit?.step);
       }
       return { ...this.indexed(note), hasDisplacedText };
     });
@@ -123,10 +118,10 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
     options: MutationOptions,
     { id, novelId }: NoteRow,
     change: Omit<UndoDraft, 'entityType' | 'entityId'>,
-    stepped?: TextSave['__stepped'],
+    editorStep?: TextEdit['step'],
   ): void {
     const draft = { entityType: 'note', entityId: id, novelId, ...change } as const;
-    recordChange(this.services.undoLog, options, draft, stepped);
+    recordChange(this.services.undoLog, options, draft, editorStep);
   }
 }
 

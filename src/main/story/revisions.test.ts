@@ -1,5 +1,4 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import type { SceneRevisionCreateInput } from '#shared/records/revisions';
 import { createTestDatabase } from '../../../test/support/database';
 import { buildStory } from '../app/story';
 import { DeferredLogger } from '../storage/logging';
@@ -32,6 +31,14 @@ function setUp() {
     scenes.update(sceneId, { content: text(words) });
     return sceneRevisions.create({ sceneId, content: text(words) });
   };
+  /** Stores an accepted text of a model, which may continue an earlier one. */
+  const apply = (words: string, undoGroupId: string, earlier?: [continues: string, before: string]) => {
+    scenes.update(sceneId, { content: text(words) });
+    const part = { source: 'ai', undoGroupId } as const;
+    const applied = earlier && { ...part, continues: earlier[0], textBefore: text(earlier[1]) };
+    const { source, undoGroupId: __undoGroupId } = part;
+    sceneRevisions.create({ sceneId, content: text(words), source, __undoGroupId }, { applied });
+  };
   return {
     db,
     undo,
@@ -46,6 +53,7 @@ function setUp() {
     sceneId,
     count,
     write,
+    apply,
   };
 }
 let world: ReturnType<typeof setUp>;
@@ -69,7 +77,7 @@ it('keeps the text that a tool has accepted and replaced in a revision of the no
   write('One');
   const pending = text('Rain', [{ type: 'aiInteraction' }]).content;
   const content = { type: 'doc', content: [...text('One').content, ...pending] };
-  scenes.update(sceneId, { content, __basedOn: scenes.getOne(sceneId)!.updatedAt });
+  scenes.update(sceneId, { content, edit: { knownDate: scenes.getOne(sceneId)!.updatedAt } });
   novelRevisions.createAuto({ novelId: novel.id });
   scenes.update(sceneId, { content: text('Two') }, { source: 'chat_tool', undoGroupId: 'reply' });
   const kept = novelRevisions
@@ -130,14 +138,8 @@ it('stores each text once and records each change for undo', () => {
 });
 
 it('stores a change in several parts as one undo step and one revision, without the words typed in between', async () => {
-  const { undoHistory, novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  const { undoHistory, novelRevisions, sceneRevisions, scenes, sceneId, novel, write, apply } = world;
   write('old, old');
-  const apply = (words: string, __undoGroupId: string, earlier?: [undoGroupId: string, before: string]) => {
-    scenes.update(sceneId, { content: text(words) });
-    const __continues = earlier && { undoGroupId: earlier[0], textBefore: text(earlier[1]) };
-    const content = text(words);
-    return sceneRevisions.create({ sceneId, content, source: 'ai', __undoGroupId, __continues });
-  };
   const revisions = () => sceneRevisions.list({ filter: { sceneId } }).data.map((each) => each.contentText);
   const present = () =>
     sceneRevisions.create({ sceneId, content: scenes.getOne(sceneId)!.content }).contentText;
@@ -165,17 +167,12 @@ it('stores a change in several parts as one undo step and one revision, without 
 });
 
 it('stores a change in several parts as one revision, even if typed words got their own in between', () => {
-  const { novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  const { novelRevisions, sceneRevisions, sceneId, novel, write, apply } = world;
   write('old, old');
-  const apply = (words: string, __undoGroupId: string, __continues?: object) => {
-    scenes.update(sceneId, { content: text(words) });
-    const part = { sceneId, content: text(words), source: 'ai', __undoGroupId, __continues };
-    sceneRevisions.create(part as SceneRevisionCreateInput);
-  };
   const snapshots = novelRevisions.history(novel.id).length;
   apply('new, old', 'first');
   write('new, typed, old');
-  apply('new, typed, new', 'second', { undoGroupId: 'first', textBefore: text('old, typed, old') });
+  apply('new, typed, new', 'second', ['first', 'old, typed, old']);
   const revisions = sceneRevisions.list({ filter: { sceneId } }).data;
   expect(revisions.map(({ source, contentText }) => `${source}: ${contentText}`)).toEqual([
     'ai: new, typed, new',
@@ -325,22 +322,14 @@ it('always lists named revisions, with their original numbers', () => {
 });
 
 it('keeps the texts of a revision of the novel when the clock is set back', () => {
-  const { novelRevisions, sceneRevisions, scenes, sceneId, novel, write } = world;
+  const { novelRevisions, sceneRevisions, sceneId, novel, write, apply } = world;
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-10-25T10:00:00Z') });
   onTestFinished(() => void vi.useRealTimers());
   write('old');
   vi.setSystemTime(Date.parse('2026-10-25T08:00:00Z'));
-  const apply = (
-    words: string,
-    __undoGroupId: string,
-    __continues?: SceneRevisionCreateInput['__continues'],
-  ) => {
-    scenes.update(sceneId, { content: text(words) });
-    sceneRevisions.create({ sceneId, content: text(words), source: 'ai', __undoGroupId, __continues });
-  };
   apply('new', 'first');
   const { sceneRevisionMap } = novelRevisions.create({ novelId: novel.id, label: 'Draft' });
-  apply('new, new', 'second', { undoGroupId: 'first', textBefore: text('old') });
+  apply('new, new', 'second', ['first', 'old']);
   expect(sceneRevisions.getOne(sceneRevisionMap[sceneId]!)?.contentText).toBe('new');
 });
 

@@ -2,7 +2,12 @@ import { and, eq, gt, gte, max, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument, plainTextToDoc } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
-import { SceneRevision, SceneRevisionCreateInput, type SceneRevisionSource } from '#shared/records/revisions';
+import {
+  type AppliedChange,
+  SceneRevision,
+  SceneRevisionCreateInput,
+  type SceneRevisionSource,
+} from '#shared/records/revisions';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -39,7 +44,7 @@ interface Collaborators {
 
 type RevisionContent = ReturnType<typeof revisionContent>;
 type KnownRevision = Pick<SceneRevision, 'id' | 'sceneId' | 'novelId'>;
-type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'>;
+type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'> & { applied?: AppliedChange };
 
 /** The stored revisions of scene texts, which are also the steps in which a text is undone. */
 export class SceneRevisionsModel extends RecordModel<
@@ -66,7 +71,7 @@ export class SceneRevisionsModel extends RecordModel<
       perPage: 50,
       maxPerPage: 200,
     });
-    services.undoLog.beforeRecord = () => this.keepTyped();
+    services.undoLog.beforeRecord = () => this.storeTyped();
   }
 
   getMany(ids: string[]): SceneRevision[] {
@@ -74,15 +79,15 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Stores a revision, or returns the current one if the text is the same. */
-  create(payload: SceneRevisionCreateInput, options: RevisionOptions = {}): SceneRevision {
-    const { __continues: continued, ...input } = SceneRevisionCreateInput.parse(payload);
+  create(payload: SceneRevisionCreateInput, { applied, ...options }: RevisionOptions = {}): SceneRevision {
+    const input = SceneRevisionCreateInput.parse(payload);
     const undoGroupId = input.__undoGroupId ?? options.undoGroupId;
     this.typedTexts.delete(input.sceneId);
     const { revision, isNew, earlier } = this.db.transaction(() => {
-      const earlier = continued && this.reopen(input.sceneId, continued);
+      const earlier = applied ? this.reopen(input.sceneId, applied) : null;
       return { ...this.add(input, { ...options, undoGroupId }), earlier };
     });
-    const continuedGroupId = earlier ? continued?.undoGroupId : undefined;
+    const continuedGroupId = earlier ? applied?.continues : undefined;
     if (isNew && revision.novelId) this.snapshotNovel(revision.novelId, undoGroupId, continuedGroupId);
     if (isNew && earlier && earlier.id !== revision.id) this.deleteReplaced(earlier);
     return revision;
@@ -137,7 +142,7 @@ export class SceneRevisionsModel extends RecordModel<
    */
   private reopen(
     sceneId: string,
-    { undoGroupId, textBefore }: NonNullable<SceneRevisionCreateInput['__continues']>,
+    { continues: undoGroupId, textBefore }: AppliedChange,
   ): SceneRevision | null {
     const steps = undoGroupId ? this.services.undoLog.listUndoableGroupRange(undoGroupId) : [];
     const last = steps.find(({ groupId }) => groupId);
@@ -178,7 +183,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /**
-   * Notes that the scene was typed in. `keepTyped` stores a revision when the writer pauses, leaves or changes
+   * Notes that the scene was typed in. `storeTyped` stores a revision when the writer pauses, leaves or changes
    * something else: of this text, if there is one, or else of the stored text.
    */
   noteTyping(sceneId: string, text?: EditorDocument): void {
@@ -187,7 +192,7 @@ export class SceneRevisionsModel extends RecordModel<
     this.typedTexts.set(sceneId, text);
   }
 
-  keepTyped(): { success: true } {
+  storeTyped(): { success: true } {
     for (const [sceneId, text] of this.typedTexts) {
       // The scene may have been deleted since, together with its novel.
       if (readSceneJson(this.db, sceneId) === undefined) this.typedTexts.delete(sceneId);
@@ -200,7 +205,7 @@ export class SceneRevisionsModel extends RecordModel<
    * Stores a revision of the scene's current text, unless there is one. An empty text gets a revision only before a
    * change by a chat tool, whose undo leads back to it.
    */
-  keepCurrent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
+  storePresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
     const json = readSceneJson(this.db, sceneId);
     if (json === undefined) return;
     const hash = storedContentHash(json);
@@ -224,8 +229,8 @@ export class SceneRevisionsModel extends RecordModel<
     const { id, content, updatedAt } = scenesTable;
     const isWaiting = and(gt(updatedAt, this.keptAt), sql`instr(${content}, ${PENDING_MARK})`);
     for (const scene of this.db.select({ id }).from(scenesTable).where(isWaiting).all()) {
-      this.keepCurrent(scene.id);
-      this.keepWithPending(scene.id);
+      this.storePresent(scene.id);
+      this.storeWithPending(scene.id);
     }
   }
 
@@ -235,10 +240,10 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Keeps the current text together with the text of a model that the writer has not accepted yet. */
-  keepWithPending(sceneId: string, options?: MutationOptions): void {
+  storeWithPending(sceneId: string, options?: MutationOptions): void {
     const content = withPendingTextAccepted(readSceneJson(this.db, sceneId) ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
-    this.keepCurrent(sceneId, options);
+    this.storePresent(sceneId, options);
   }
 
   /** The revision of the current text, if the text differs from the given revision. */
@@ -261,7 +266,7 @@ export class SceneRevisionsModel extends RecordModel<
     const document = revisionContent(content);
     const current = this.current(sceneId);
     if (!current || current.contentHash === document.contentHash) return;
-    const { id } = this.keep(sceneId, content);
+    const { id } = this.storeUnlisted(sceneId, content);
     this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: id });
   }
 
@@ -284,13 +289,13 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
-  keepEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
+  storeEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
     if (newestRevision(this.db, id)) return;
     this.insert(id, revisionContent(null), 'auto', updatedAt);
   }
 
   /** Stores revisions of all texts that a crash has left without one. Scenes checked before are skipped. */
-  keepAllCurrent(): void {
+  storeMissing(): void {
     const { sceneId, createdAt } = sceneRevisionsTable;
     const lastRevision = this.db
       .select({ createdAt: max(createdAt) })
@@ -304,7 +309,7 @@ export class SceneRevisionsModel extends RecordModel<
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();
-    for (const { id } of written) this.keepCurrent(id);
+    for (const { id } of written) this.storePresent(id);
     this.db
       .insert(keptTextsTable)
       .values({ id: 1, keptAt })
@@ -313,17 +318,17 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
-  keepEditorStep(sceneId: string, content: EditorDocument | null, direction: Direction): void {
+  storeEditorStep(sceneId: string, content: EditorDocument | null, direction: Direction): void {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
     if (!current || current.contentHash === document.contentHash) return;
-    const revision = this.keep(sceneId, content);
+    const revision = this.storeUnlisted(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
     recordEditorStep(this.services.undoLog, { ...changeOf(revision), ...states }, direction);
   }
 
   /** Stores a revision without adding it to the undo history. */
-  keep(sceneId: string, content: EditorDocument | null): KnownRevision {
+  storeUnlisted(sceneId: string, content: EditorDocument | null): KnownRevision {
     const document = revisionContent(content);
     return revisionWithText(this.db, sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
   }

@@ -3,8 +3,9 @@ import type { SceneMove, SceneText } from '#shared/channels/structure';
 import { unpackKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { GoneError } from '#shared/errors';
-import type { MutationOptions, TextSave } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
+import type { TextEdit } from '#shared/records/text-edit';
 import { groupBy } from '../records/collections';
 import { dateOfChange } from '../records/dates';
 import type { Database } from '../storage/database';
@@ -137,49 +138,30 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
   }
 
   update(id: string, payload: ScenePatch, options: MutationOptions = {}): Scene {
-    const {
-      __undoGroupId,
-      __basedOn,
-      __isAhead,
-      __known,
-      __stepped,
-      __applied,
-      __forRevision,
-      content,
-      pov,
-      ...patch
-    } = unpackKnownText(ScenePatch.parse(payload));
-    const edits = { ...patch, pov: pov === undefined ? undefined : normalizePov(pov) };
-    const isTextOnly = content !== undefined && Object.values(edits).every((value) => value === undefined);
-    const sent = {
-      content: content as EditorDocument | null,
-      basedOn: __basedOn,
-      isAhead: __isAhead,
-      known: __known as EditorDocument | null | undefined,
-      stepped: __stepped,
-      applied: __applied,
-      forRevision: __forRevision as EditorDocument | undefined,
-    };
+    const { __undoGroupId, edit = {}, pov, ...patch } = unpackKnownText(ScenePatch.parse(payload));
+    const content = patch.content as EditorDocument | null | undefined;
+    const fields = { ...patch, content: undefined, pov: pov === undefined ? undefined : normalizePov(pov) };
+    const isTextOnly = content !== undefined && Object.values(fields).every((value) => value === undefined);
     return this.db.transaction(() => {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
-      const text = content === undefined ? null : this.textKeeper.prepareText(before, sent, options);
+      const text = content === undefined ? null : this.textKeeper.prepareText(before, content, edit, options);
       const updatedAt = text ? this.textKeeper.dateText(before) : dateOfChange(before);
       if (text) this.saving.writeText.run({ id, content: text.content, updatedAt });
       const scene = isTextOnly
         ? { ...before, updatedAt }
         : this.db
             .update(scenesTable)
-            .set({ ...edits, updatedAt })
+            .set({ ...fields, updatedAt })
             .where(eq(scenesTable.id, id))
             .returning(columnsBesideContent)
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
-      this.recordEdits(before, scene, grouped, __stepped);
+      this.recordEdits(before, scene, grouped, edit.step);
       // Later, the text may have changed again, so it is read from the database.
       afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
-      if (text) this.textKeeper.addToHistory(id, { ...sent, ...text }, options);
+      if (text) this.textKeeper.addToHistory(id, text.content, { ...edit, ...text }, options);
       return Scene.parse({ ...scene, ...(text ?? { content: this.find(id)?.content }) });
     });
   }
@@ -214,12 +196,12 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     before: Omit<SceneRow, 'content'>,
     after: Omit<SceneRow, 'content'>,
     options: MutationOptions,
-    stepped?: TextSave['__stepped'],
+    editorStep?: TextEdit['step'],
   ): void {
     const record = (field: 'summary' | 'subtitle' | 'pov', old: unknown, now: unknown) => {
       const states = { before: { [field]: old }, after: { [field]: now } };
       const change = { entityId: before.id, actionType: `scene.${field}`, ...states } as const;
-      this.record(options, change, field === 'summary' ? stepped : null);
+      this.record(options, change, field === 'summary' ? editorStep : null);
     };
     const { includeInContext } = after;
     if (after.summary !== before.summary) record('summary', before.summary, after.summary);

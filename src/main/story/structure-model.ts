@@ -1,8 +1,9 @@
 import { eq } from 'drizzle-orm';
 import type { z } from 'zod';
 import { GoneError } from '#shared/errors';
-import type { MutationOptions, TextSave } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
 import type { ActPatch, ChapterPatch } from '#shared/records/structure';
+import type { TextEdit } from '#shared/records/text-edit';
 import { groupBy } from '../records/collections';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
@@ -179,10 +180,10 @@ export abstract class StructureModel<Stored extends Row, Part extends { id: stri
   protected record(
     options: MutationOptions,
     change: Omit<UndoDraft, 'entityType'>,
-    stepped?: TextSave['__stepped'],
+    editorStep?: TextEdit['step'],
   ): void {
     const novelId = change.novelId ?? novelIdOf(this.db, this.level, change.entityId);
     const draft = { entityType: this.level.name, ...change, novelId };
-    recordChange(this.services.undoLog, options, draft, stepped);
+    recordChange(this.services.undoLog, options, draft, editorStep);
   }
 }

@@ -25,10 +25,10 @@ const text = () =>
 
 /** Returns a function that saves text as the editor of a page does, based on the current text. */
 function openEditor(sceneId = 'dawn') {
-  let __basedOn = story.scenes.getOne(sceneId)!.updatedAt;
+  let knownDate = story.scenes.getOne(sceneId)!.updatedAt;
   return (words: string) => {
-    const saved = story.scenes.update(sceneId, { content: paragraph(words), __basedOn });
-    __basedOn = saved.updatedAt;
+    const saved = story.scenes.update(sceneId, { content: paragraph(words), edit: { knownDate } });
+    knownDate = saved.updatedAt;
     return saved.hasDisplacedText;
   };
 }
@@ -62,33 +62,32 @@ test('a save that has failed is not taken for the text of another author, and hi
 });
 
 test('a revision keeps the words of another author that the page could not merge with the writer’s', () => {
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
   openEditor()('Ann sinks.');
   // The page has read the text, so it names that as known, with the date of the text that it has shown.
   story.scenes.update('dawn', {
     content: paragraph('Ann flies.'),
-    __basedOn,
-    __known: paragraph('Ann sinks.'),
+    edit: { knownDate, known: paragraph('Ann sinks.') },
   });
   expect(versions()).toEqual(['Ann sinks.', 'Ann rows.']);
 });
 
 test('no undo step is stored when an editor adds ids to a text', async () => {
   text();
-  const { content, updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const { content, updatedAt: knownDate } = story.scenes.getOne('dawn')!;
   const textBefore = structuredClone(content) as EditorDocument;
   for (const block of textBefore.content ?? []) block.attrs = { id: 'new', textAlign: null };
-  const __applied = { source: 'ai', undoGroupId: 'taken', textBefore } as const;
-  story.scenes.update('dawn', { content: paragraph('Ann sinks.'), __basedOn, __applied });
+  const applied = { source: 'ai', undoGroupId: 'taken', textBefore } as const;
+  story.scenes.update('dawn', { content: paragraph('Ann sinks.'), edit: { knownDate, applied } });
   expect(story.undoHistory.list()).toHaveLength(1);
   await story.undoHistory.undo();
   expect(story.scenes.getOne('dawn')!.content).toEqual(textBefore);
 });
 
 test('an accepted text of the AI is stored as such, even as the first revision of its novel', () => {
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
-  const __applied = { source: 'ai', undoGroupId: 'taken', textBefore: paragraph('Ann rows home.') } as const;
-  story.scenes.update('dawn', { content: paragraph('Ann rows home. Rain.'), __basedOn, __applied });
+  const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
+  const applied = { source: 'ai', undoGroupId: 'taken', textBefore: paragraph('Ann rows home.') } as const;
+  story.scenes.update('dawn', { content: paragraph('Ann rows home. Rain.'), edit: { knownDate, applied } });
   const revisions = story.sceneRevisions.list({ filter: { sceneId: 'dawn' } }).data;
   expect(revisions.map(({ source, contentText }) => [source, contentText])).toEqual([
     ['ai', 'Ann rows home. Rain.'],
@@ -113,7 +112,7 @@ test('a crash between an undo in the editor and its save loses no step of the hi
   const write = openEditor();
   for (const words of ['Ann rows home.', 'Ann rows home. Rain.']) {
     write(words);
-    story.sceneRevisions.keepTyped();
+    story.sceneRevisions.storeTyped();
   }
   for (const words of ['Ann rows home.', 'Ann rows.'])
     story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: paragraph(words), direction: 'undo' });
@@ -143,7 +142,7 @@ test('words that were stored with their new scene and undone in the editor can b
     chapterId: 'chapter',
     content: paragraph('Ann rows home.'),
   });
-  const undone = { content: paragraph('Ann rows.'), __basedOn: updatedAt, __stepped: 'undo' } as const;
+  const undone = { content: paragraph('Ann rows.'), edit: { knownDate: updatedAt, step: 'undo' } } as const;
   story.scenes.update(id, undone);
   await story.undoHistory.redo();
   expect(docToPlainText(story.scenes.getOne(id)!.content)).toBe('Ann rows home.');
@@ -152,10 +151,10 @@ test('words that were stored with their new scene and undone in the editor can b
 test('bold type that was undone in the editor can be redone', async () => {
   const [plain, bold] = [paragraph('Ann rows home.'), paragraph('Ann rows home.')];
   bold.content![0]!.content![0]!.marks = [{ type: 'bold' }];
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
-  const saved = story.scenes.update('dawn', { content: bold, __basedOn });
+  const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
+  const saved = story.scenes.update('dawn', { content: bold, edit: { knownDate } });
   story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: plain, direction: 'undo' });
-  story.scenes.update('dawn', { content: plain, __basedOn: saved.updatedAt, __stepped: 'undo' });
+  story.scenes.update('dawn', { content: plain, edit: { knownDate: saved.updatedAt, step: 'undo' } });
   await story.undoHistory.redo();
   expect(story.scenes.getOne('dawn')!.content).toEqual(bold);
 });
@@ -166,9 +165,12 @@ test('bold type that was undone in the editor leaves no undo step, though the ed
   for (const { content } of [plain, bold]) content![0]!.attrs = { id: 'first' };
   bold.content![0]!.content![0]!.marks = [{ type: 'bold' }];
   const { updatedAt } = story.scenes.getOne('dawn')!;
-  const { updatedAt: __basedOn } = story.scenes.update('dawn', { content: bold, __basedOn: updatedAt });
+  const { updatedAt: knownDate } = story.scenes.update('dawn', {
+    content: bold,
+    edit: { knownDate: updatedAt },
+  });
   story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: plain, direction: 'undo' });
-  story.scenes.update('dawn', { content: plain, __basedOn, __stepped: 'undo' });
+  story.scenes.update('dawn', { content: plain, edit: { knownDate, step: 'undo' } });
   expect(story.undoHistory.list()).toEqual([]);
 });
 
@@ -176,10 +178,10 @@ test('a redo in the editor to words that no revision has does not end the redo o
   text();
   story.scenes.update('dawn', { summary: 'Rain' });
   await story.undoHistory.undo();
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
   const content = paragraph('Ann rows home.');
   story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content, direction: 'redo' });
-  story.scenes.update('dawn', { content, __basedOn, __stepped: 'redo' });
+  story.scenes.update('dawn', { content, edit: { knownDate, step: 'redo' } });
   const [summary] = story.undoHistory.list({ status: 'redo' });
   await story.undoHistory.redo({ id: summary!.id, by: 'key' });
   expect(story.scenes.getOne('dawn')!.summary).toBe('Rain');
@@ -199,10 +201,10 @@ test('an undo in the editor of a scene that was deleted meanwhile is ignored', (
 });
 
 test('a text is refused if another author has written since the save before it, which may have failed', () => {
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
   openEditor()('Ann sinks.');
-  const ahead = { __basedOn, __known: paragraph('Ann rows home.'), __isAhead: true };
-  expect(() => story.scenes.update('dawn', { content: paragraph('Ann rows home. Rain.'), ...ahead })).toThrow(
+  const edit = { knownDate, known: paragraph('Ann rows home.'), isAhead: true };
+  expect(() => story.scenes.update('dawn', { content: paragraph('Ann rows home. Rain.'), edit })).toThrow(
     'changed during the last save',
   );
   expect(text().contentText).toBe('Ann sinks.');
@@ -210,12 +212,12 @@ test('a text is refused if another author has written since the save before it, 
 
 test('a text that was undone completely in the editor stays undone, even if it was saved in between', async () => {
   const { id: sceneId } = story.scenes.create({ chapterId: 'chapter' });
-  let { updatedAt: __basedOn } = story.scenes.getOne(sceneId)!;
+  let { updatedAt: knownDate } = story.scenes.getOne(sceneId)!;
   const document = (words: string) =>
     words ? paragraph(words) : { type: 'doc', content: [{ type: 'paragraph' }] };
-  const save = (words: string, __stepped?: 'undo' | 'redo') => {
-    const change = { content: document(words), __basedOn, __stepped };
-    __basedOn = story.scenes.update(sceneId, change).updatedAt;
+  const save = (words: string, step?: 'undo' | 'redo') => {
+    const change = { content: document(words), edit: { knownDate, step } };
+    knownDate = story.scenes.update(sceneId, change).updatedAt;
   };
   const step = (direction: 'undo' | 'redo', ...texts: string[]) => {
     for (const words of texts)
@@ -277,7 +279,7 @@ test.each<[how: string, meet: () => unknown, left: string]>([
   async (_, meet, left) => {
     story.undoHistory.list();
     const save = (content: EditorDocument) =>
-      story.scenes.update('dawn', { content, __basedOn: story.scenes.getOne('dawn')!.updatedAt });
+      story.scenes.update('dawn', { content, edit: { knownDate: story.scenes.getOne('dawn')!.updatedAt } });
     const [line] = paragraph('Ann rows home.').content!;
     save({ type: 'doc', content: [{ ...line!, attrs: { id: 'line' } }] });
     save(withBlocks(...addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' })));
@@ -293,11 +295,11 @@ test.each<[how: string, meet: () => unknown, left: string]>([
 );
 
 test('text of a model that waits since an earlier start is part of the next revision, and undone alone', async () => {
-  const { updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
   story.undoHistory.list();
   const rain = addMarkToNodes(paragraph('Rain.').content!, { type: 'aiInteraction' });
   const content = { type: 'doc', content: [...paragraph('Ann rows home.').content!, ...rain] };
-  story.scenes.update('dawn', { content, __basedOn });
+  story.scenes.update('dawn', { content, edit: { knownDate } });
   expect(text().contentText).toBe('Ann rows home.');
   story = buildStory(handles);
   story.sceneRevisions.acceptOldTexts();
@@ -384,13 +386,13 @@ test('typed text gets a revision when the writer pauses or changes something els
 });
 
 test('an accepted text of the AI is undone in one step, even if a reply has changed the scene meanwhile', async () => {
-  const { content, updatedAt: __basedOn } = story.scenes.getOne('dawn')!;
+  const { content, updatedAt: knownDate } = story.scenes.getOne('dawn')!;
   openEditor()('Ann rows.');
   const reply = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
   story.scenes.update('dawn', { content: lines('Bea rows.') }, reply);
   const textBefore = lines('Ann rows. Slowly.');
-  const __applied = { source: 'ai', undoGroupId: 'taken', textBefore } as const;
-  const taken = { content: lines('Ann rows. Slowly.|Rain.'), __basedOn, __known: content, __applied };
+  const applied = { source: 'ai', undoGroupId: 'taken', textBefore } as const;
+  const taken = { content: lines('Ann rows. Slowly.|Rain.'), edit: { knownDate, known: content, applied } };
   story.scenes.update('dawn', taken);
   const words = () => docToPlainText(story.scenes.getOne('dawn')!.content).replace(/\n+/g, '|');
   expect(words()).toBe('Bea rows. Slowly.|Rain.');

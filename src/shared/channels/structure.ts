@@ -78,7 +78,7 @@ export const sceneRevisions = area('scene-revisions', {
   getMany: requestWith<string[], One<SceneRevision[]>>(),
   create: write<SceneRevisionCreateInput, One<SceneRevision>>(),
   /** Stores the text typed so far as revisions. The program also does this before any other change of the story. */
-  keepTyped: { ...request<Done>(), writes: true as const },
+  storeTyped: { ...request<Done>(), writes: true as const },
 });
 
 export const novelRevisions = area('novel-revisions', {

@@ -16,8 +16,8 @@ it.each([
   ['', 'ab', ''],
   ['ab', '', 'ab'],
 ])('of the known text "%s", a save of "%s" contains only the blocks "%s"', (known, now, sent) => {
-  const save = { content: text(now), __known: text(known), __isAhead: true };
+  const save = { content: text(now), edit: { known: text(known), isAhead: true } };
   const packed = JSON.parse(JSON.stringify(packKnownText(save)));
-  expect(packed.__knownBlocks.blocks).toEqual(text(sent).content);
+  expect(packed.edit.knownBlocks.blocks).toEqual(text(sent).content);
   expect(unpackKnownText(packed)).toEqual(save);
 });

@@ -1,4 +1,4 @@
-import type { TextSave } from '../records/common';
+import type { TextEdit } from '../records/text-edit';
 import { isSameValue } from '../same-value';
 import type { DocumentNode, EditorDocument } from './document';
 
@@ -33,17 +33,19 @@ export function replaceBlocks(text: unknown, { from, to, blocks }: ChangedBlocks
 }
 
 /** A change of a record with its text. */
-export interface TextUpdate extends Pick<TextSave, '__known' | '__isAhead'> {
+export interface TextUpdate {
   content?: unknown;
-  /** The known text while it is sent, as a change of `content`. */
-  __knownBlocks?: ChangedBlocks;
+  edit?: TextEdit;
 }
 
 export function packKnownText<Update extends TextUpdate>(update: Update): Update {
-  const __knownBlocks = compareBlocks(update.content, update.__known);
-  return __knownBlocks ? { ...update, __known: undefined, __knownBlocks } : update;
+  const { content, edit } = update;
+  const knownBlocks = compareBlocks(content, edit?.known);
+  return knownBlocks ? { ...update, edit: { ...edit, known: undefined, knownBlocks } } : update;
 }
 
-export function unpackKnownText<Update extends TextUpdate>({ __knownBlocks, ...update }: Update) {
-  return __knownBlocks ? { ...update, __known: replaceBlocks(update.content, __knownBlocks) } : update;
+export function unpackKnownText<Update extends TextUpdate>(update: Update): Update {
+  const { knownBlocks, ...edit } = update.edit ?? {};
+  if (!knownBlocks) return update;
+  return { ...update, edit: { ...edit, known: replaceBlocks(update.content, knownBlocks) } };
 }

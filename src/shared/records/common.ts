@@ -16,24 +16,11 @@ export const chosenId = { id: z.string().optional() };
 export type EntityState = 'active' | 'deleted' | 'act_deleted' | 'chapter_deleted' | 'archived';
 
 /** The undo group of a change. All changes of a group are undone together. */
-const undoGroup = { __undoGroupId: z.string().nullish() };
+export const undoGroup = { __undoGroupId: z.string().nullish() };
 
 /** The schema for a change of any of the fields. */
 export const patchOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
   z.object({ ...fields, ...undoGroup }).partial();
-
-/** The information that an editor sends along with each text. */
-export const textSave = {
-  ...undoGroup,
-  /** The text from which the writer has continued, so that changes made elsewhere since then can be merged. */
-  __known: z.unknown().optional(),
-  /** Set while the save of the known text has no answer yet. If it has failed, this text is refused and sent again. */
-  __isAhead: z.boolean().optional(),
-  /** Set when the writer reached this text by undo or redo in its editor. */
-  __stepped: z.enum(['undo', 'redo']).nullish(),
-};
-const TextSave = z.object(textSave);
-export type TextSave = z.infer<typeof TextSave>;
 
 export type SortOrder = 'ASC' | 'DESC';
 

@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { chosenId, patchOf, stored, textSave } from './common';
+import { chosenId, patchOf, stored } from './common';
+import { textSave } from './text-edit';
 
 const owner = { novelId: z.string().nullish(), seriesId: z.string().nullish() };
 const storedLore = { ...stored, state: z.string() };

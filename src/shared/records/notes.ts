@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { chosenId, stored, textSave } from './common';
+import { chosenId, stored } from './common';
+import { textSave } from './text-edit';
 
 const noteFields = {
   name: z.string().nullish(),

@@ -10,11 +10,6 @@ export const SceneRevisionCreateInput = z.object({
   content: z.unknown().optional(),
   source: SceneRevisionSource.optional(),
   __undoGroupId: z.string().nullish(),
-  /**
-   * The text to which undo returns, and the undo group of the earlier change that this one continues, if there is one.
-   * Both changes then become one undo step and one revision.
-   */
-  __continues: z.object({ undoGroupId: z.string().nullish(), textBefore: z.unknown() }).nullish(),
 });
 export type SceneRevisionCreateInput = z.infer<typeof SceneRevisionCreateInput>;
 
@@ -27,7 +22,7 @@ export const AppliedChange = z.object({
   undoGroupId: z.string(),
   /** The text to which undo returns. */
   textBefore: z.unknown(),
-  /** The undo group of the earlier change that this one continues. */
+  /** The undo group of the earlier change that this one continues. Both become one undo step and one revision. */
   continues: z.string().nullish(),
 });
 export type AppliedChange = z.infer<typeof AppliedChange>;

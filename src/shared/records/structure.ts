@@ -1,9 +1,8 @@
 import { z } from 'zod';
-import type { ChangedBlocks } from '../documents/changed-blocks';
-import { chosenId, patchOf, stored, textSave } from './common';
+import { chosenId, patchOf, stored } from './common';
 import { Label } from './labels';
 import { LoreEntry } from './lore';
-import { AppliedChange } from './revisions';
+import { textSave } from './text-edit';
 
 // Links of a scene
 
@@ -43,16 +42,6 @@ export type SceneInput = z.infer<typeof SceneInput>;
 export const ScenePatch = z.object({
   ...z.object(sceneFields).partial().shape,
   ...textSave,
-  /** The `__known` text as a change of `content`. */
-  __knownBlocks: z.custom<ChangedBlocks>().optional(),
-  /** The `updatedAt` of the text from which the writer has continued. */
-  __basedOn: z.string().nullish(),
-  __applied: AppliedChange.nullish(),
-  /**
-   * The text for the next revision, if it differs from the saved one. A rewriting that the writer has edited is saved
-   * before they accept it, and becomes part of the history only then.
-   */
-  __forRevision: z.unknown().optional(),
 });
 export type ScenePatch = z.infer<typeof ScenePatch>;
 

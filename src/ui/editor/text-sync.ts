@@ -4,9 +4,8 @@ import { useEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
-import type { TextSave } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
-import type { ScenePatch } from '#shared/records/structure';
+import type { TextEdit, TextSave } from '#shared/records/text-edit';
 import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
 import { isSameValue } from '#shared/same-value';
 import { beforeChange } from '../kit/records/pending-changes';
@@ -23,9 +22,9 @@ interface StoredText {
   updatedAt: string;
 }
 
-/** The information for a save. Notes and lore entries ignore the date and the applied change. */
-export interface TextChange extends TextSave, Pick<ScenePatch, '__basedOn' | '__applied'> {
-  __known: EditorValue;
+/** The fields that are saved together with a text. */
+export interface TextChange extends TextSave {
+  edit: TextEdit & { known: EditorValue };
 }
 
 interface TextSyncOptions
@@ -61,7 +60,7 @@ class SyncState {
   /** The newest text of this page that the program is known to have stored. */
   saved: EditorValue;
   /** The date of the newest stored text whose changes are all in the editor. */
-  basedOn: string | undefined;
+  knownDate: string | undefined;
   /** The number of saves sent, and the number of the newest one that was answered. */
   sent = 0;
   private answered = 0;
@@ -81,15 +80,15 @@ class SyncState {
     this.answered = sent;
     this.saved = text;
     const isOwn = isSameText(stored.text, text);
-    if (isOwn) this.basedOn = stored.updatedAt;
+    if (isOwn) this.knownDate = stored.updatedAt;
     this.receive(isOwn ? { ...stored, text } : stored);
   }
 
   /** Notes that the editor shows the stored text. */
-  show(basedOn = this.stored.updatedAt) {
+  show(knownDate = this.stored.updatedAt) {
     this.shown = this.stored.text;
     this.saved = this.stored.text;
-    this.basedOn = basedOn;
+    this.knownDate = knownDate;
   }
 }
 
@@ -141,13 +140,14 @@ export function useTextSync({
 
   const isOfThis = ({ entityType, entityId }: ChangedThing) =>
     entityType === thing.entityType && entityId === thing.entityId;
-  const changeOf = (details: Partial<TextChange>): TextChange => {
+  const changeOf = ({ edit, ...change }: TextSave): TextChange => {
     // The text of a save that has no answer yet is newer than the stored one.
-    const { isSaving: __isAhead } = autosaver;
-    return { ...details, __known: __isAhead ? sync.shown : sync.saved, __basedOn: sync.basedOn, __isAhead };
+    const { isSaving: isAhead } = autosaver;
+    const known = isAhead ? sync.shown : sync.saved;
+    return { ...change, edit: { ...edit, known, knownDate: sync.knownDate, isAhead } };
   };
-  const save = async (text: EditorValue, details: Partial<TextChange>) => {
-    const saving = options.save(text, changeOf(details));
+  const save = async (text: EditorValue, change: TextSave) => {
+    const saving = options.save(text, changeOf(change));
     sync.shown = text;
     sync.sent += 1;
     const { sent } = sync;
@@ -160,9 +160,8 @@ export function useTextSync({
     stored: stored.text,
     isSame: isSameValue,
     hasOwnSteps: true,
-    save: (text, __undoGroupId, __stepped) => save(text, { __undoGroupId, __stepped }),
-    asRequest: (text, __undoGroupId, __stepped) =>
-      options.asRequest(text, changeOf({ __undoGroupId, __stepped })),
+    save: (text, __undoGroupId, edit) => save(text, { __undoGroupId, edit }),
+    asRequest: (text, __undoGroupId, edit) => options.asRequest(text, changeOf({ __undoGroupId, edit })),
     onSettled() {
       options.onSettled?.();
       showStored();
@@ -199,7 +198,7 @@ export function useTextSync({
   const mergeStored = (editor: Editor) => {
     if (isSameText(sync.stored.text, sync.saved)) return;
     const isWhole = mergeChanges(editor, sync.saved ?? '', sync.stored.text ?? '');
-    sync.show(isWhole ? sync.stored.updatedAt : sync.basedOn);
+    sync.show(isWhole ? sync.stored.updatedAt : sync.knownDate);
     // The request for a page that closes now must name the text from which the writer continues.
     autosaver.keepUnsentRequest();
   };
@@ -256,7 +255,7 @@ export function useTextSync({
       autosaver.send(autosaver.value, (text) => {
         // Announced while the text is sent, or it would also be saved as typed words first.
         beforeChange.emit();
-        return save(text, { __applied: applied });
+        return save(text, { edit: { applied } });
       }),
     showStored,
   };

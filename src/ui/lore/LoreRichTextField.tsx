@@ -50,7 +50,10 @@ export function LoreRichTextField({
   const key = fieldId ? `custom:${fieldId}` : fieldKind;
   const changeOf = (text: EditorValue) => changeTo(isEmptyText(text) ? null : JSON.stringify(text));
   const document = useMemo(() => toEditorDocument(stored), [stored]);
-  const saveOptionsOf = (change: TextChange) => ({ ...change, __known: changeOf(change.__known) });
+  const saveOptionsOf = ({ edit, ...change }: TextChange) => ({
+    ...change,
+    edit: { ...edit, known: changeOf(edit.known) },
+  });
   const storedIn = (entry: LoreEntry) => ({
     text: toEditorDocument(textOf(entry)),
     updatedAt: entry.updatedAt,

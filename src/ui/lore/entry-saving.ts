@@ -3,7 +3,6 @@ import { useNotify } from 'react-admin';
 import { loreEntries } from '#shared/channels/lore';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { GoneError } from '#shared/errors';
-import type { TextSave } from '#shared/records/common';
 import type {
   LoreEntry,
   LoreEntryInput,
@@ -11,6 +10,7 @@ import type {
   LoreEntryPatch,
   LoreEntryType,
 } from '#shared/records/lore';
+import type { TextSave } from '#shared/records/text-edit';
 import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
@@ -18,7 +18,7 @@ import { useOpenNovelId } from '../kit/open-novel-id';
 import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
 import { useSameValue } from '../kit/records/use-same-value';
 import { createRequiredContext } from '../kit/required-context';
-import { type Basis, useAutosave } from '../kit/saving/autosave';
+import { type FieldEdit, useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
@@ -143,15 +143,13 @@ type Field = keyof LoreEntry & keyof LoreEntryPatch;
 function useSavedValue<Value>(name: string, stored: Value, changeTo: (value: Value) => EntryChange) {
   const { entry, save, unsent } = useOpenEntry();
   // Lists are merged with the changes of others. Of all other values, the writer's counts.
-  const optionsOf = (__undoGroupId: string, { known, isAhead }: Basis<Value>): TextSave =>
-    Array.isArray(known)
-      ? { __undoGroupId, __known: changeTo(known), __isAhead: isAhead }
-      : { __undoGroupId };
+  const optionsOf = (__undoGroupId: string, { known, isAhead }: FieldEdit<Value>): TextSave =>
+    Array.isArray(known) ? { __undoGroupId, edit: { known: changeTo(known), isAhead } } : { __undoGroupId };
   return useAutosave<Value>({
     statusKey: `lore-entry-${entry.id}-${name}`,
     stored,
-    save: (value, groupId, _, basis) => save(changeTo(value), optionsOf(groupId, basis)),
-    asRequest: (value, groupId, _, basis) => unsent(changeTo(value), optionsOf(groupId, basis)),
+    save: (value, groupId, edit) => save(changeTo(value), optionsOf(groupId, edit)),
+    asRequest: (value, groupId, edit) => unsent(changeTo(value), optionsOf(groupId, edit)),
     onFailure: useEntryFailure(),
     isSame: isSameValue,
   });

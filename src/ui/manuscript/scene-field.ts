@@ -21,11 +21,11 @@ export function useSceneField(scene: StructureScene, field: 'subtitle' | 'summar
     stored: scene[field] ?? null,
     delay: 1500,
     hasOwnSteps: field === 'summary',
-    asRequest: (text, __undoGroupId, __stepped) =>
-      requestOf(scenes.update, id, { [field]: text, __undoGroupId, __stepped }),
-    save: (text, __undoGroupId, __stepped) =>
+    asRequest: (text, __undoGroupId, { step }) =>
+      requestOf(scenes.update, id, { [field]: text, __undoGroupId, edit: { step } }),
+    save: (text, __undoGroupId, { step }) =>
       changeScene({ [field]: text }, () =>
-        bridge.scenes.update(id, { [field]: text, __undoGroupId, __stepped }),
+        bridge.scenes.update(id, { [field]: text, __undoGroupId, edit: { step } }),
       ),
     onFailure: (message) => notify(failures[field], { type: 'warning', messageArgs: { message } }),
   });

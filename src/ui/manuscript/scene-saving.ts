@@ -33,9 +33,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     async save(content, change) {
       needsRevision.current = true;
       const hasRewriting = editor && holdsEditedRewriting(editor.state);
-      const __forRevision = hasRewriting ? documentJson(acceptedDocument(editor.state)) : undefined;
-      const patch = { content, ...change, __forRevision };
-      const { data } = await bridge.scenes.update(sceneId, packKnownText(patch));
+      const textForRevision = hasRewriting ? documentJson(acceptedDocument(editor.state)) : undefined;
+      const edit = { ...change.edit, textForRevision };
+      const { data } = await bridge.scenes.update(sceneId, packKnownText({ content, ...change, edit }));
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;
       texts.saved(sceneId, text, updatedAt);
@@ -68,7 +68,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     autosaver.saveAsStep();
     if (!needsRevision.current) return;
     needsRevision.current = false;
-    await bridge.sceneRevisions.keepTyped().catch(console.error);
+    await bridge.sceneRevisions.storeTyped().catch(console.error);
   };
   const { registerSaveHandler } = useSavingRegister();
   // biome-ignore lint/correctness/useExhaustiveDependencies: all of it belongs to the scene

@@ -36,7 +36,7 @@ export function registerRevisions(router: Router, { sceneRevisions, novelRevisio
   answerData(router, channels.sceneRevisions.getOne, (id) => sceneRevisions.getOne(id));
   answerData(router, channels.sceneRevisions.getMany, (ids) => sceneRevisions.getMany(ids));
   answerData(router, channels.sceneRevisions.create, (input) => sceneRevisions.create(input));
-  router.answer(channels.sceneRevisions.keepTyped, () => sceneRevisions.keepTyped());
+  router.answer(channels.sceneRevisions.storeTyped, () => sceneRevisions.storeTyped());
 
   router.answer(channels.novelRevisions.getList, (params) => novelRevisions.list(params));
   answerData(router, channels.novelRevisions.getHistory, ({ novelId, ...reach }) =>

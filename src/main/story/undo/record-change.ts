@@ -1,22 +1,23 @@
-import type { MutationOptions, TextSave } from '#shared/records/common';
+import type { MutationOptions } from '#shared/records/common';
+import type { TextEdit } from '#shared/records/text-edit';
 import type { UndoActionType } from '#shared/records/undo';
 import { changesAnything } from '../../records/patches';
 import { recordEditorStep } from './editor-steps';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
 /**
- * Records a change for undo, unless it is itself part of an undo or redo. `stepped` is set for a text that the writer has
- * reached by undo or redo in its editor.
+ * Records a change for undo, unless it is itself part of an undo or redo. `editorStep` is set for a text that the writer
+ * has reached by undo or redo in its editor.
  */
 export function recordChange(
   undoLog: UndoHistoryModel,
   { skipUndo, source, undoGroupId, historyNovelId }: MutationOptions,
   draft: UndoDraft,
-  stepped?: TextSave['__stepped'],
+  editorStep?: TextEdit['step'],
 ): void {
   // The steps of an editor are undone one by one, although all that was typed there has the same group.
-  if (stepped) recordEditorStep(undoLog, { ...draft, groupId: null }, stepped);
-  if (stepped || skipUndo) return;
+  if (editorStep) recordEditorStep(undoLog, { ...draft, groupId: null }, editorStep);
+  if (editorStep || skipUndo) return;
   const change = {
     ...draft,
     groupId: draft.groupId ?? undoGroupId,

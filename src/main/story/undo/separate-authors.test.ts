@@ -30,7 +30,7 @@ const texts = {
   scene: (story: Story) => ({
     read: () => toEditorDocument(story.scenes.getOne('dawn')!.content as EditorDocument),
     write: ({ text, known, basedOn }: Change, author: Author) =>
-      story.scenes.update('dawn', { content: text, __known: known, __basedOn: basedOn }, author),
+      story.scenes.update('dawn', { content: text, edit: { known, knownDate: basedOn } }, author),
     date: () => story.scenes.getOne('dawn')!.updatedAt,
   }),
   note: (story: Story) => {
@@ -38,7 +38,7 @@ const texts = {
     return {
       read: () => toEditorDocument(story.notes.getOne(id)!.content as EditorDocument),
       write: ({ text, known }: Change, author: Author) =>
-        story.notes.update(id, { content: text, __known: known }, author),
+        story.notes.update(id, { content: text, edit: { known } }, author),
     };
   },
   description: (story: Story) => {
@@ -47,7 +47,7 @@ const texts = {
     return {
       read: () => toEditorDocument(story.loreEntries.getOne(id)!.description),
       write: ({ text, known }: Change, author: Author) =>
-        story.loreEntries.update(id, { ...asPatch(text), __known: known && asPatch(known) }, author),
+        story.loreEntries.update(id, { ...asPatch(text), edit: { known: known && asPatch(known) } }, author),
     };
   },
   detail: (story: Story) => {
@@ -63,7 +63,7 @@ const texts = {
     return {
       read: () => toEditorDocument(stored()),
       write: ({ text, known }: Change, author: Author) =>
-        story.loreEntries.update(id, { ...asPatch(text), __known: known && asPatch(known) }, author),
+        story.loreEntries.update(id, { ...asPatch(text), edit: { known: known && asPatch(known) } }, author),
     };
   },
 };
@@ -98,7 +98,7 @@ test.each(Object.keys(texts))(
       vi.advanceTimersByTime(10_000);
     };
     await write('One. Mine.', 'Two.', 'Three.');
-    story.sceneRevisions.keepTyped();
+    story.sceneRevisions.storeTyped();
     const { id } = story.undoHistory.list()[0]!;
     await write('One. Mine.', 'Two.', 'Three. Theirs.');
     await write('One. Mine.', 'Two.', 'Three. Theirs.', 'Theirs too.');
@@ -166,7 +166,7 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
       type,
       typeOn: type,
       save,
-      leave: () => story.sceneRevisions.keepTyped(),
+      leave: () => story.sceneRevisions.storeTyped(),
       pause: () => vi.advanceTimersByTime(60_000),
       show,
       async reply() {

@@ -38,7 +38,7 @@ export class AuthorSeparator {
       this.separateEntries(isOwn, sceneSteps!, {
         kind: 'scene',
         read: (state) => this.revisions.getOne(String(state?.revisionId))?.contentJson as EditorDocument,
-        write: (content) => ({ revisionId: this.revisions.keep(id, content).id }),
+        write: (content) => ({ revisionId: this.revisions.storeUnlisted(id, content).id }),
       });
       this.separateEntries(isOwn, noteSteps!, {
         kind: 'plain',

@@ -17,17 +17,17 @@ afterEach(() => {
 /** An editor with a scene, which saves, stores revisions and undoes as the page does. */
 function openEditor(story: ReturnType<typeof buildStory>, sceneId: string) {
   const read = () => story.scenes.getOne(sceneId)!;
-  let { updatedAt: __basedOn } = read();
+  let { updatedAt: knownDate } = read();
   let text = docToPlainText(read().content as never);
   const past: string[] = [];
   let future: string[] = [];
   let isKept = true;
-  const save = (__stepped?: 'undo' | 'redo') => {
-    const saved = story.scenes.update(sceneId, { content: paragraph(text), __basedOn, __stepped });
-    __basedOn = saved.updatedAt;
+  const save = (step?: 'undo' | 'redo') => {
+    const saved = story.scenes.update(sceneId, { content: paragraph(text), edit: { knownDate, step } });
+    knownDate = saved.updatedAt;
   };
   const keep = () => {
-    if (!isKept) story.sceneRevisions.keepTyped();
+    if (!isKept) story.sceneRevisions.storeTyped();
     isKept = true;
   };
   const step = (direction: 'undo' | 'redo') => {

@@ -603,13 +603,13 @@ test.each(['scenes', 'notes'] as const)(
   async (kind) => {
     const id = kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel' }).id;
     const text = () => docToPlainText(story[kind].getOne(id)!.content as EditorDocument);
-    const write = (words: string, __stepped?: 'undo') => {
-      const __basedOn = story[kind].getOne(id)!.updatedAt;
-      story[kind].update(id, { content: paragraph(words) as never, __basedOn, __stepped });
+    const write = (words: string, step?: 'undo') => {
+      const knownDate = story[kind].getOne(id)!.updatedAt;
+      story[kind].update(id, { content: paragraph(words) as never, edit: { knownDate, step } });
       pause();
     };
     write('One.');
-    story.sceneRevisions.keepTyped();
+    story.sceneRevisions.storeTyped();
     pause();
     write('One. Two. Three. Four.');
     const texts = ['One.', 'One. Two.', 'One. Two. Three.', 'One. Two. Three. Four.'];
@@ -627,9 +627,9 @@ test.each(['scenes', 'notes'] as const)(
 
 test('a sentence stays one step if the summary of an accepted text arrives while it is typed', async () => {
   const text = () => docToPlainText(story.scenes.getOne('dawn')!.content as EditorDocument);
-  const write = (words: string, __applied?: AppliedChange) => {
-    const __basedOn = story.scenes.getOne('dawn')!.updatedAt;
-    story.scenes.update('dawn', { content: paragraph(words) as never, __basedOn, __applied });
+  const write = (words: string, applied?: AppliedChange) => {
+    const knownDate = story.scenes.getOne('dawn')!.updatedAt;
+    story.scenes.update('dawn', { content: paragraph(words) as never, edit: { knownDate, applied } });
     vi.advanceTimersByTime(2000);
   };
   write('The river rose.', {
@@ -640,7 +640,7 @@ test('a sentence stays one step if the summary of an accepted text arrives while
   write('The river rose. Ann');
   story.scenes.update('dawn', { summary: 'It rains.', __undoGroupId: 'accepted' });
   write('The river rose. Ann waited.');
-  story.sceneRevisions.keepTyped();
+  story.sceneRevisions.storeTyped();
   await story.undoHistory.undo();
   expect(text()).toBe('The river rose.');
   await story.undoHistory.undo();
@@ -651,8 +651,8 @@ test('text that was stored with a new note can be undone in the editor and redon
   const { id } = story.notes.create({ novelId: 'novel', content: paragraph('One.') as never });
   pause();
   const text = () => docToPlainText(story.notes.getOne(id)!.content as EditorDocument);
-  const write = (words: string, __stepped?: 'undo') => {
-    story.notes.update(id, { content: paragraph(words) as never, __stepped, __undoGroupId: 'typing' });
+  const write = (words: string, step?: 'undo') => {
+    story.notes.update(id, { content: paragraph(words) as never, edit: { step }, __undoGroupId: 'typing' });
     pause();
   };
   write('One. Two.');

@@ -38,7 +38,7 @@ export class UndoHistoryService {
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
-    if (!this.isComplete) this.services.sceneRevisions.keepAllCurrent();
+    if (!this.isComplete) this.services.sceneRevisions.storeMissing();
     // After a crash between an undo in an editor and its save, the history is ahead of the text.
     if (!this.isComplete) this.keepTexts(this.undoLog.list({ status: 'redo' }));
     this.isComplete = true;
@@ -59,7 +59,7 @@ export class UndoHistoryService {
     const { groupId } = requested;
     const isOneStep = !id || by === 'key';
     // 1. Others may have typed in the same text since the writer pressed the key. Their words become entries too.
-    if (by === 'key') this.services.sceneRevisions.keepTyped();
+    if (by === 'key') this.services.sceneRevisions.storeTyped();
     if (groupId) this.keepTexts(this.rangeOf(requested));
     // 2. What other authors have changed in the same texts since is separated from the step, and stays.
     if (isOneStep || groupId) this.db.transaction(() => this.authors.separate(requested));
@@ -143,7 +143,7 @@ export class UndoHistoryService {
   private keepTexts(entries: UndoHistoryEntry[]): void {
     const steps = entries.filter(({ actionType }) => actionType === 'scene.content.revision');
     for (const sceneId of new Set(steps.map(({ entityId }) => entityId))) {
-      this.services.sceneRevisions.keepCurrent(sceneId);
+      this.services.sceneRevisions.storePresent(sceneId);
     }
   }
 

@@ -132,8 +132,8 @@ const allSaved = () => vi.advanceTimersByTimeAsync(1000);
 
 test('each undo and redo in a field is saved separately, with its direction', async () => {
   const saved: string[] = [];
-  const save = async (title: string, _group: string, stepped?: string) =>
-    void saved.push(`${stepped}: ${title}`);
+  const save = async (title: string, _group: string, { step }: { step?: string | null }) =>
+    void saved.push(`${step}: ${title}`);
   const { autosave } = editTitle({ save });
   autosave.change('Fog bank');
   for (const title of ['Fog b', 'Fog']) autosave.change(title, 'undo');

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { isGone } from '#shared/errors';
+import type { TextEdit } from '#shared/records/text-edit';
 import { Signal } from '#shared/signal';
 import { messageOf } from '../errors';
 import { hasUnstoredRecords } from '../records/unstored-records';
@@ -11,11 +12,9 @@ import { forgetRequest, keepRequest } from './unsent-requests';
 /** Whether a value comes from an undo or a redo in the field itself. */
 export type HistoryStep = 'undo' | 'redo';
 
-/** The value from which the writer has continued, so that the program can merge changes of others since then. */
-export interface Basis<Value> {
+/** How the writer has reached a value. The program needs it to merge changes that others have made meanwhile. */
+export interface FieldEdit<Value> extends Pick<TextEdit, 'step' | 'isAhead'> {
   known: Value;
-  /** Whether the save of the known value has no answer yet. */
-  isAhead: boolean;
 }
 
 export interface AutosaveOptions<Value> {
@@ -24,24 +23,14 @@ export interface AutosaveOptions<Value> {
   stored: Value;
   /**
    * Stores the value. Send `undoGroupId` as `__undoGroupId`, so that all edits between focus and blur are one undo
-   * step, and `stepped` as `__stepped` if the field has a history of its own.
+   * step. Send `edit` too if others may change the value, or if the field has a history of its own.
    */
-  save: (
-    value: Value,
-    undoGroupId: string,
-    stepped: HistoryStep | undefined,
-    basis: Basis<Value>,
-  ) => Promise<unknown>;
+  save: (value: Value, undoGroupId: string, edit: FieldEdit<Value>) => Promise<unknown>;
   /**
    * The request that `save` would send, if any. The program keeps a copy and sends it itself if the page is lost before
    * the save. Every field for typed text needs it.
    */
-  asRequest?: (
-    value: Value,
-    undoGroupId: string,
-    stepped: HistoryStep | undefined,
-    basis: Basis<Value>,
-  ) => UnsentRequest | undefined;
+  asRequest?: (value: Value, undoGroupId: string, edit: FieldEdit<Value>) => UnsentRequest | undefined;
   /** The pause after the last change before a save, in milliseconds; 500 by default. */
   delay?: number;
   isSame?: (one: Value, other: Value) => boolean;
@@ -133,7 +122,7 @@ export class EditSaver<Value> {
   private sent: Value | typeof unknown;
   /** The last stored value that the writer has seen. */
   private saved: Value;
-  private stepped: HistoryStep | undefined;
+  private step: HistoryStep | undefined;
   private hasFailed = false;
   private edits = 0;
   private savedEdits = 0;
@@ -169,16 +158,16 @@ export class EditSaver<Value> {
     return this.unanswered > 0;
   }
 
-  readonly change = (next: Value | ((current: Value) => Value), stepped?: HistoryStep) => {
+  readonly change = (next: Value | ((current: Value) => Value), step?: HistoryStep) => {
     const value = next instanceof Function ? next(this.value) : next;
     // The writer may undo and then go on typing. The text between is saved, or both would look like one change.
-    const changesDirection = Boolean(stepped) !== Boolean(this.stepped);
+    const changesDirection = Boolean(step) !== Boolean(this.step);
     if (changesDirection || removesMuch(this.value, value)) this.saveAsStep();
-    this.stepped = stepped;
+    this.step = step;
     this.show(value);
     this.noteEdit();
     // Each undo step is saved alone. Several steps in one save could skip a step of the program's own history.
-    if (stepped && !this.options.reportsSteps) this.saveAsStep();
+    if (step && !this.options.reportsSteps) this.saveAsStep();
   };
 
   /** Sends all edits before it returns. If that fails, they are sent again until it succeeds. */
@@ -210,7 +199,7 @@ export class EditSaver<Value> {
   readonly send = (value: Value, save = this.options.save): Promise<void> => {
     const { edits, isSaving: isAhead } = this;
     sentEdit = this.options;
-    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.stepped, this.basis);
+    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.edit);
     sentEdit = undefined;
     this.sent = value;
     this.unanswered += 1;
@@ -234,7 +223,7 @@ export class EditSaver<Value> {
 
   readonly discard = () => {
     this.undoGroupId = undefined;
-    this.stepped = undefined;
+    this.step = undefined;
     this.sent = this.options.stored;
     this.saved = this.options.stored;
     this.show(this.options.stored);
@@ -282,12 +271,13 @@ export class EditSaver<Value> {
     const { asRequest } = this.options;
     if (!asRequest || !this.isUnsaved) return;
     const undoGroupId = this.undoGroupId ?? crypto.randomUUID();
-    keepRequest(this.key, asRequest(this.value, undoGroupId, this.stepped, this.basis));
+    keepRequest(this.key, asRequest(this.value, undoGroupId, this.edit));
   };
 
-  private get basis(): Basis<Value> {
-    const { sent, saved, isSaving } = this;
-    return isSaving && sent !== unknown ? { known: sent, isAhead: true } : { known: saved, isAhead: false };
+  private get edit(): FieldEdit<Value> {
+    const { sent, saved, isSaving, step } = this;
+    const isAhead = isSaving && sent !== unknown;
+    return { step, known: isAhead ? sent : saved, isAhead };
   }
 
   private isSent(value: Value): boolean {

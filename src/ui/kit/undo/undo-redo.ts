@@ -180,7 +180,7 @@ export class UndoRedo {
       // The last click may have deleted something. It sends the deletion in the next microtask.
       await undefined;
       // Another window may have typed text that is not in the history yet.
-      bridge.sceneRevisions.keepTyped().catch(console.error);
+      bridge.sceneRevisions.storeTyped().catch(console.error);
       // The list lacks what others change before it arrives, since the writer did not ask to undo that.
       const { [direction]: entries } = await this.menu.readLists();
       await this.step({ direction, focusedAtPress, entries, saveError });
