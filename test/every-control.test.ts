@@ -68,7 +68,10 @@ async function pressControls({ open, enter, isMeant, isTwice, findFault }: Walk)
   const known = new Set<string>();
   const waiting: string[][] = [];
   const add = async (opened: string[]) => {
-    const found = (await list()).filter((name) => !known.has(name));
+    const listed = await list();
+    // A menu or dialog covers the rest of the page.
+    const open = listed.filter((name) => name.startsWith('popup'));
+    const found = (open.length ? open : listed).filter((name) => !known.has(name));
     for (const name of found) waiting.push([...opened, name]);
     if (isTwice && !opened.length) for (const name of found) waiting.push([name, name]);
     for (const name of found) known.add(name);
