@@ -104,7 +104,8 @@ test('no request of a day of writing has a word that is kept from the AI', async
   for (let part = 0; part < 3; part += 1) await rewriteButton('Apply').click();
   sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId: entry.id });
   // The line may be below the edge of the window, and its buttons with it.
-  await (await page.waitForSelector('.scene [data-ai-call]'))!.scrollIntoView();
+  await page.waitForSelector('.MuiPopper-root button::-p-text(Apply)');
+  await page.$eval('.scene [data-ai-call]', (line) => line.scrollIntoView({ block: 'center' }));
   await page.locator('.MuiPopper-root button::-p-text(Apply)').click();
 
   for (const [tab, { id }] of Object.entries({ 'Note Book': note, 'Lore Book': entry })) {
