@@ -50,13 +50,16 @@ test.each(seeds)(
       const words = await shown();
       return typed.filter((word) => !words.includes(word));
     };
+    const untilAnswered = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      await program.page.waitForFunction('!isAnswerDue()', { polling: 50 });
+    };
     const press = async (key: 'z' | 'y') => {
       await program.page.focus(text);
       await program.page.keyboard.down('Control');
       await program.page.keyboard.press(key);
       await program.page.keyboard.up('Control');
-      await new Promise((resolve) => setTimeout(resolve, 100));
-      await program.page.waitForFunction('!isAnswerDue()', { polling: 50 });
+      await untilAnswered();
     };
     /** Clicks one of the buttons with these names, if there is any. */
     const clickAny = async (...names: string[]) => {
@@ -140,7 +143,8 @@ test.each(seeds)(
     for (let presses = 0; missing.length && presses < 4 * stepCount; presses += 1) {
       await press('z');
       const item = await program.page.$('[role=menu] [role=menuitem]');
-      if (item) await item.click();
+      await item?.click();
+      await untilAnswered();
       const stillLost = await lost();
       missing = missing.filter((word) => stillLost.includes(word));
     }
