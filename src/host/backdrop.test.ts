@@ -11,9 +11,9 @@ test('the next start uses the background colour of the last page, and ignores in
   last.remember('');
   const next = new Backdrop(folder);
   expect(next.document).toContain('rgb(250, 250, 251)');
-  expect([last, next].map(({ isDark }) => isDark)).toEqual([false, false]);
+  expect(next.color).toEqual({ r: 250, g: 250, b: 251, a: 1 });
+  expect(next.isDark).toBe(false);
   next.remember('rgb(23, 23, 23)');
   expect(new Backdrop(folder).isDark).toBe(true);
-  expect(next.color).toEqual({ r: 250, g: 250, b: 251, a: 1 });
   rmSync(folder, { recursive: true });
 });
