@@ -32,7 +32,9 @@ test('the context menu of the text can cut and paste', async () => {
   await choose('Cut', firstWord);
   await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('The river'));
   await choose('Paste');
-  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose$/));
+  // Letters that are typed at once come after the pasted word.
+  await page.keyboard.type('!');
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toMatch(/^The river ?rose ?!$/));
 });
 
 test('a notice tells that the clipboard has refused a copied paragraph', async () => {

@@ -51,7 +51,10 @@ function nameControls(): string[] {
     const ownText = isField ? element.placeholder : element.textContent;
     const label = element.ariaLabel || element.labels?.[0]?.textContent || ownText;
     const isUsable =
-      element.checkVisibility() && !element.matches(':disabled, [aria-disabled=true], [readonly]');
+      element.checkVisibility() &&
+      // Tools that are shown under the pointer let clicks through while it is elsewhere.
+      getComputedStyle(element).pointerEvents !== 'none' &&
+      !element.matches(':disabled, [aria-disabled=true], [readonly]');
     // Dates and numbers of words change.
     const name = label?.trim().replace(/\s+/g, ' ').replace(/\d+/g, '#').slice(0, 50);
     const whole = `${element.closest(popups) ? 'popup: ' : ''}${name}`;
