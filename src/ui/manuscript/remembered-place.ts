@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
 import type { DocumentNode } from '#shared/documents/index';
 import { useFormatSettings } from '../editor/format-settings';
@@ -12,8 +12,9 @@ import { isTextDue } from '../kit/keys/key-queue';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { returnToPlace } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
-import { type NovelStructure, scenesOf } from '../novel/novel-structure';
+import { type NovelStructure, type StructureScene, scenesOf } from '../novel/novel-structure';
 import type { RenderQueue } from '../novel/render-queue';
+import type { SceneTexts } from '../novel/scene-texts';
 import { lineInAddress, type Place, placeInNovel, placeKey, spaceAbove } from './line-in-address';
 import { useOutlineSidebar } from './outline-preference';
 import { enterScene } from './scene-caret';
@@ -76,10 +77,7 @@ interface RememberedPlace {
   queue: RenderQueue;
 }
 
-/**
- * Shows the place where the writer was, keeps it on the screen when the text gets another layout, and saves it while the
- * writer works.
- */
+/** Opens the manuscript where the writer was, and keeps and saves their place while they work. */
 export function useRememberedPlace(options: RememberedPlace) {
   const { structure, destination, isReady, mayBeSaved, text, queue } = options;
   const { id: novelId, structureMode } = structure;
@@ -89,42 +87,40 @@ export function useRememberedPlace(options: RememberedPlace) {
   const { settings } = useFormatSettings();
   const isRemembered = settings.rememberCursorPosition !== false;
   const { isOutlineSidebarOpen } = useOutlineSidebar();
-  /** The line at which the page stands. It cannot be found any more after the layout has changed. */
-  const pageLine = useRef<Line>(undefined);
-  const keepPageLine = () => {
-    if (pageLine.current) keepLine(pageLine.current);
-  };
+  const [place] = useState(() => new PagePlace());
   // biome-ignore lint/correctness/useExhaustiveDependencies: these change the layout of the whole text
-  useLayoutEffect(keepPageLine, [structureMode, settings, isOutlineSidebarOpen]);
+  useLayoutEffect(place.keepLine, [structureMode, settings, isOutlineSidebarOpen]);
   const partsInOrder = structure.acts.flatMap(({ id, chapters }) => [
     id,
     ...chapters.flatMap((chapter) => [chapter.id, ...chapter.scenes.map((scene) => scene.id)]),
   ]);
-  const countBefore = useRef(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list is a new one after each change of a part
-  useLayoutEffect(() => {
-    // The browser itself keeps the line when parts are added or deleted, but not when they change places.
-    if (partsInOrder.length === countBefore.current) keepPageLine();
-    countBefore.current = partsInOrder.length;
-  }, [partsInOrder.join()]);
+  useLayoutEffect(() => place.followParts(partsInOrder), [partsInOrder.join()]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is followed once
   useLayoutEffect(() => {
     if (!isReady) return;
     const { line, formerPlace } = destination;
-    pageLine.current = line;
     const blockId = new URLSearchParams(search).get('nodeId');
-    if (blockId && !line.blockId && !formerPlace) {
-      // The address does not name the scene of the block. It is found when all texts have been read.
-      const scenes = scenesOf(structure);
-      const goToBlock = () => {
-        const sceneId = scenes.find(({ id }) => hasBlock(texts.stored(id), blockId))?.id;
-        if (sceneId) Object.assign(line, { sceneId, blockId, partId: undefined, offset: spaceAbove });
-        returnToPlace();
-      };
-      texts.read(scenes).then(goToBlock, () => {});
-    }
-    return openAt(line);
+    if (blockId && !line.blockId && !formerPlace) goToBlock(blockId, line, scenesOf(structure), texts);
+    return place.open(line);
   }, [key, isReady]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation has its own entry in the history
+  useLayoutEffect(() => {
+    if (!isReady) return;
+    const entry = placeKey(navigation.currentEntry!.key);
+    const end = place.follow(text.current!, {
+      novelId,
+      entry,
+      view: viewIn(pathname),
+      mayBeSaved,
+      isRemembered,
+    });
+    const unregister = registerSaveHandler('view-position', place.save);
+    return () => {
+      unregister();
+      end();
+    };
+  }, [mayBeSaved, isRemembered, isReady, key, novelId, registerSaveHandler]);
   /** Gives a scene its editor before all others, even if it is the last one of a long novel. */
   const hurry = async (sceneId: string) => {
     if (texts.stored(sceneId) === undefined) await texts.readAround(scenesOf(structure), sceneId);
@@ -134,67 +130,118 @@ export function useRememberedPlace(options: RememberedPlace) {
   useEffect(() => {
     if (isReady) return resumeCaret(structure, destination, isRemembered ? placeInNovel(novelId) : {}, hurry);
   }, [key, isReady]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `keepPageLine` reads a reference
-  useLayoutEffect(() => {
-    if (!isReady) return;
-    const entry = placeKey(navigation.currentEntry!.key);
-    const element = text.current!;
-    const sizeOfText = () => `${element.clientWidth} × ${window.innerHeight}`;
-    let size = sizeOfText();
-    let savedBlock: string | undefined;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const save = async () => {
-      clearTimeout(timer);
-      timer = undefined;
-      // In another layout, the page has not returned to its line yet.
-      if (sizeOfText() === size) pageLine.current = findLine();
-      if (!mayBeSaved) return;
-      const line = pageLine.current;
-      const caret = getTrackedCaret();
-      const place: Place = {
-        ...(line && { line }),
-        ...(caret && { caret: placeAt(caret.sceneId, caret.editor, caret.from) }),
-        view: viewIn(pathname),
-      };
-      // The last line stays if the next page has already pushed the text out of sight.
-      writeStored('sessionStorage', entry, { ...readStored<Place>('sessionStorage', entry, {}), ...place });
-      if (!isRemembered) return;
-      // The former caret stays until a text of this page has one.
-      writeStored('localStorage', placeKey(novelId), { ...placeInNovel(novelId), ...place });
-      if (!line?.blockId || line.blockId === savedBlock) return;
-      savedBlock = line.blockId;
-      await bridge.novelViewPositions
-        .save({ novelId, entryType: 'node', entryId: savedBlock, sceneId: line.sceneId })
-        .catch((error) => console.warn('Failed to persist novel view position', error));
-    };
-    // The timer runs on while the writer types, so that not every key leads to a save.
-    const saveSoon = () => {
-      timer ??= setTimeout(save, saveAfter);
-    };
-    const saveIfScrolled = () => {
-      // The browser also scrolls when the layout changes. The line at which the page stood before is kept then.
-      if (!pageLine.current || Math.abs(distanceTo(pageLine.current)) >= 1) save();
-    };
+}
+
+/** Goes to a block whose scene the address does not name. It is found when all texts have been read. */
+function goToBlock(blockId: string, line: Line, scenes: StructureScene[], texts: SceneTexts) {
+  const go = () => {
+    const sceneId = scenes.find(({ id }) => hasBlock(texts.stored(id), blockId))?.id;
+    if (sceneId) Object.assign(line, { sceneId, blockId, partId: undefined, offset: spaceAbove });
+    returnToPlace();
+  };
+  texts.read(scenes).then(go, () => {});
+}
+
+interface Saving {
+  novelId: string;
+  /** The key of the entry in the page's history. */
+  entry: string;
+  view: string | undefined;
+  mayBeSaved: boolean;
+  /** Whether the novel opens here next time. */
+  isRemembered: boolean;
+}
+
+/**
+ * The place of the open page: the line at which it stands, and the writer's caret. The line cannot be found any more after
+ * the layout has changed. So it is noted whenever the writer moves, and the page returns to it after each other change.
+ */
+class PagePlace {
+  private line: Line | undefined;
+  private countOfParts = 0;
+  private text!: HTMLElement;
+  private saving!: Saving;
+  /** The size of the text for which the line was noted. */
+  private size = '';
+  private savedBlock: string | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  readonly keepLine = () => {
+    if (this.line) keepLine(this.line);
+  };
+
+  followParts(ids: string[]) {
+    // The browser itself keeps the line when parts are added or deleted, but not when they change places.
+    if (ids.length === this.countOfParts) this.keepLine();
+    this.countOfParts = ids.length;
+  }
+
+  /** Scrolls to a line. Returns a function that ends the arrival. */
+  open(line: Line) {
+    this.line = line;
+    return openAt(line);
+  }
+
+  /** Follows the writer, and saves where they are. Returns a function that ends this. */
+  follow(text: HTMLElement, saving: Saving) {
+    Object.assign(this, { text, saving, savedBlock: undefined });
+    this.size = this.sizeOfText();
     // The place at which the page has opened is saved too.
-    saveSoon();
-    document.addEventListener('scrollend', saveIfScrolled);
-    const stopTracking = onTrackedCaretChange(saveSoon);
-    const unregister = registerSaveHandler('view-position', save);
+    this.saveSoon();
+    document.addEventListener('scrollend', this.saveIfScrolled);
+    const stopTracking = onTrackedCaretChange(this.saveSoon);
     const observer = new ResizeObserver(() => {
-      if (sizeOfText() !== size) keepPageLine();
+      if (this.sizeOfText() !== this.size) this.keepLine();
       else returnToPlace();
-      size = sizeOfText();
+      this.size = this.sizeOfText();
     });
-    observer.observe(element);
+    observer.observe(text);
     return () => {
-      document.removeEventListener('scrollend', saveIfScrolled);
+      document.removeEventListener('scrollend', this.saveIfScrolled);
       observer.disconnect();
       stopTracking();
-      unregister();
       // The writer may leave right after scrolling. The text is still on the page.
-      save();
+      this.save();
     };
-  }, [mayBeSaved, isRemembered, isReady, key, novelId, registerSaveHandler]);
+  }
+
+  readonly save = async () => {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    // In another layout, the page has not returned to its line yet.
+    if (this.sizeOfText() === this.size) this.line = findLine();
+    const { line, saving } = this;
+    const { novelId, entry, view, mayBeSaved, isRemembered } = saving;
+    if (!mayBeSaved) return;
+    const caret = getTrackedCaret();
+    const place: Place = {
+      ...(line && { line }),
+      ...(caret && { caret: placeAt(caret.sceneId, caret.editor, caret.from) }),
+      view,
+    };
+    // The last line stays if the next page has already pushed the text out of sight.
+    writeStored('sessionStorage', entry, { ...readStored<Place>('sessionStorage', entry, {}), ...place });
+    if (!isRemembered) return;
+    // The former caret stays until a text of this page has one.
+    writeStored('localStorage', placeKey(novelId), { ...placeInNovel(novelId), ...place });
+    if (!line?.blockId || line.blockId === this.savedBlock) return;
+    this.savedBlock = line.blockId;
+    await bridge.novelViewPositions
+      .save({ novelId, entryType: 'node', entryId: line.blockId, sceneId: line.sceneId })
+      .catch((error) => console.warn('Failed to persist novel view position', error));
+  };
+
+  /** The timer runs on while the writer types, so that not every key leads to a save. */
+  private readonly saveSoon = () => {
+    this.timer ??= setTimeout(this.save, saveAfter);
+  };
+
+  private readonly saveIfScrolled = () => {
+    // The browser also scrolls when the layout changes. The line at which the page stood before is kept then.
+    if (!this.line || Math.abs(distanceTo(this.line)) >= 1) this.save();
+  };
+
+  private sizeOfText = () => `${this.text.clientWidth} × ${window.innerHeight}`;
 }
 
 /** The first button that adds something to an empty act or chapter, or to an empty novel. */
