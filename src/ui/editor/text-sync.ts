@@ -250,12 +250,14 @@ export function useTextSync({
       autosaver.change(text, step);
       return step;
     },
-    /** Saves the present text as an undo step of its own. */
+    /** Saves the present text as an undo step of the story, which the editor's own history does not have. */
     apply: (applied: AppliedChange) =>
-      autosaver.send(autosaver.value, (text) => {
-        // Announced while the text is sent, or it would also be saved as typed words first.
-        beforeChange.emit();
-        return save(text, { edit: { applied } });
+      autosaver.send(autosaver.value, {
+        save(text) {
+          // Announced while the text is sent, or it would also be saved as typed words first.
+          beforeChange.emit();
+          return save(text, { edit: { applied } });
+        },
       }),
     showStored,
   };

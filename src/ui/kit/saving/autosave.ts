@@ -113,7 +113,7 @@ export function saverFor<Value>(register: SavingRegister, options: AutosaveOptio
   return existing?.isUnsaved ? existing : new EditSaver(register, options);
 }
 
-/** The options of the saver that is just sending what was typed. Undefined while the page sends what was clicked. */
+/** The options with which a saver is just sending its value. Undefined while the page sends what was clicked. */
 export let sentEdit: Pick<AutosaveOptions<never>, 'hasOwnSteps'> | undefined;
 
 export class EditSaver<Value> {
@@ -195,11 +195,14 @@ export class EditSaver<Value> {
     if (this.isUnsaved) await this.answer;
   };
 
-  /** Sends a value, even if the program has it already. */
-  readonly send = (value: Value, save = this.options.save): Promise<void> => {
+  /** Sends a value, even if the program has it already. Other options are for a value that was not typed. */
+  readonly send = (
+    value: Value,
+    options: Pick<AutosaveOptions<Value>, 'save' | 'hasOwnSteps'> = this.options,
+  ): Promise<void> => {
     const { edits, isSaving: isAhead } = this;
-    sentEdit = this.options;
-    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), this.edit);
+    sentEdit = options;
+    const saving = options.save(value, this.undoGroupId ?? crypto.randomUUID(), this.edit);
     sentEdit = undefined;
     this.sent = value;
     this.unanswered += 1;
