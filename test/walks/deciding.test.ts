@@ -93,7 +93,8 @@ test.each(seeds)(
             const words = all[at % all.length]?.firstChild;
             if (!words || words.textContent!.length < 3) return false;
             words.parentElement!.closest<HTMLElement>('.ProseMirror')!.focus();
-            getSelection()!.collapse(words, 2);
+            // The last letter is the model's. Another place could be within an earlier word of the writer.
+            getSelection()!.collapse(words, words.textContent!.length - 1);
             return true;
           },
           below(100),
