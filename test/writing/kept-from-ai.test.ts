@@ -24,6 +24,7 @@ import {
   quickly,
   rewriteButton,
   rewriteScene,
+  slowly,
   startOnce,
 } from './scene';
 
@@ -252,5 +253,28 @@ test('what is hidden while a chat’s model is answering is not read by its tool
   await page.locator('[role=feed] ::-p-text(I look)').wait();
   await page.locator('[aria-label="Exclude from AI"]').click();
   models.setting.pace = 0;
+  await expectNoHemlock();
+});
+
+test('what is hidden in a passage while its rewriting waits behind another job is not sent', async () => {
+  const scene = await open(
+    paragraph('It was late.', 'a'),
+    visible('b'),
+    beat('first'),
+    paragraph('Morning came slowly.', 'c'),
+  );
+  models.requests.length = 0;
+  Object.assign(models.setting, slowly);
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await (await askers['a summary']!({ scene, ann: '' }))();
+  await expect.poll(() => models.requests, patience).not.toEqual([]);
+  await rewriteScene();
+  await rewriteButton('Stop').wait();
+  await page.locator('[aria-label="Exclude from AI"]').click();
+  models.requests.length = 0;
+  Object.assign(models.setting, { ...quickly, pace: 0 });
+  // The part with the section is refused, and the next one is sent.
+  await page.locator('[data-testid=scene-rewrite-panel] ::-p-text(excluded from AI)').wait();
+  await rewriteButton('Discard').click();
   await expectNoHemlock();
 });

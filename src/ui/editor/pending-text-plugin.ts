@@ -179,6 +179,10 @@ function withoutCall({ awaited, texts }: PendingState, callId: string) {
   return { awaited: awaited.filter(isOther), texts: texts.filter(isOther) };
 }
 
+/** The place where a text will appear; undefined when its first words are there. */
+export const awaitedPlace = (state: EditorState, callId: string): DocumentRange | undefined =>
+  pendingIn(state).awaited.find((each) => each.callId === callId)?.place;
+
 /** Shows the place where a text will appear. */
 export function awaitText({ state, view }: Editor, text: AwaitedText) {
   view.dispatch(asModelChange(state.tr, { awaited: [...pendingIn(state).awaited, text] }));
@@ -200,8 +204,8 @@ export function showText(
   const written = readWritten(state.schema, callId, blocks);
   if (!written) return true;
   const { tr } = state;
-  const { awaited, texts } = pendingIn(state);
-  const place = awaited.find((each) => each.callId === callId)?.place;
+  const { texts } = pendingIn(state);
+  const place = awaitedPlace(state, callId);
   const text = place
     ? beginText(tr, place, callId, written)
     : continueText(tr, texts.find((each) => each.callId === callId)!, written);
@@ -228,10 +232,8 @@ export function endText(editor: Editor, callId: string) {
 }
 
 /** Whether a text, or the place that waits for it, still exists. */
-export function placeIsKept(state: EditorState, callId: string): boolean {
-  const isAwaited = pendingIn(state).awaited.some((each) => each.callId === callId);
-  return isAwaited || piecesOf(state.doc, callId).length > 0;
-}
+export const placeIsKept = (state: EditorState, callId: string): boolean =>
+  awaitedPlace(state, callId) !== undefined || piecesOf(state.doc, callId).length > 0;
 
 /** The present words of a model's text, including the writer's changes. */
 export function pendingWords({ doc }: EditorState, callId: string): string {
@@ -248,11 +250,9 @@ export function pendingWords({ doc }: EditorState, callId: string): string {
 export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {
   readCaret(view);
   const { state } = view;
-  const { awaited, texts } = pendingIn(state);
   const { tr } = state;
-  const isOf = (each: { callId: string }) => each.callId === callId;
-  const text = texts.find(isOf);
-  const passage = text ? restoreOriginal(tr, text) : awaited.find(isOf)?.place;
+  const text = pendingIn(state).texts.find((each) => each.callId === callId);
+  const passage = text ? restoreOriginal(tr, text) : awaitedPlace(state, callId);
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
   return passage;

@@ -137,11 +137,11 @@ function startTextJob<Payload>(
 export const startSceneBeatJob = (options: TextOptions<ProseGenerationRequest>) =>
   startTextJob('scene_beat_generation', bridge.ai.generateProse, bridge.ai.abortProse, options);
 
-/** Rewrites a passage of a scene, a note or a lore entry. */
-export const startSceneRewriteJob = (options: TextOptions<TextEnhancementRequest>) =>
+/** Rewrites a passage of a scene, a note or a lore entry. It is read when the job starts, as the writer may change it. */
+export const startSceneRewriteJob = (options: TextOptions<() => TextEnhancementRequest>) =>
   startTextJob(
     'scene_rewrite_generation',
-    bridge.ai.generateTextEnhancement,
+    (readRequest, ...streaming) => bridge.ai.generateTextEnhancement(readRequest(), ...streaming),
     bridge.ai.abortTextEnhancement,
     options,
   );

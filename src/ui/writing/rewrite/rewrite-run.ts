@@ -3,14 +3,16 @@ import { markdownTextToDoc } from '#shared/documents/index';
 import type { TextEnhancementRequest } from '#shared/records/ai-requests';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import type { DocumentRange } from '../../editor/transactions';
+import { awaitedPlace } from '../../editor/pending-text-plugin';
+import { type DocumentRange, rangeTouchesNode } from '../../editor/transactions';
+import { texts } from '../../i18n';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/start-jobs';
 import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
 import { announceAcceptedText } from '../beats/beat-writing';
 import { proseReader } from '../prose';
 import { TextRun } from '../text-run';
-import { readPassage } from './passages';
+import { isHiddenFromAi, readPassage } from './passages';
 import { mapRewriteInputs } from './rewrite-inputs';
 
 export const rewriteKey = (target: RewriteTarget) =>
@@ -41,7 +43,6 @@ interface RewriteOptions extends RewritePass {
 /** Starts to rewrite a passage in its place. */
 export function rewrite(options: RewriteOptions): TextRun {
   const { editor, target, passage, prompt } = options;
-  const { sourceText, sourceMarkdown } = readPassage(editor.state.doc, passage);
   const isScene = target.type === 'scene';
   // A whole scene is rewritten in parts, from one beat to the next.
   const isPart = options.scope === 'scene';
@@ -49,37 +50,24 @@ export function rewrite(options: RewriteOptions): TextRun {
     ({ connectionId, modelId }) => connectionId.trim() && modelId?.trim(),
   );
   const modelSelection = model ? { connectionId: model.connectionId, modelId: model.modelId!.trim() } : null;
-  const { segmentIndex, segmentCount, instruction, label, novelId } = options;
-  const { request, source } = describeTarget(options);
-  const payload: TextEnhancementRequest = {
-    promptId: prompt.id,
-    sourceText,
-    ...(!isScene && { sourceMarkdown }),
-    instruction,
-    segmentIndex,
-    segmentCount,
-    inputValues: mapRewriteInputs(prompt, options.prompts, {
-      source: isScene ? sourceText : sourceMarkdown,
-      instruction,
-      scope: options.scope,
-    }),
-    ...(modelSelection && { model: modelSelection }),
-    ...request,
-  };
+  const { segmentIndex, segmentCount, label, novelId } = options;
   return new TextRun({
     key: rewriteKey(target),
     editor,
     sceneId: isScene ? target.id : undefined,
     findPlace: () => passage,
     read: isScene
-      ? proseReader(options.spellcheckSettings, sourceText)
+      ? proseReader(options.spellcheckSettings, readPassage(editor.state.doc, passage).sourceText)
       : (text) => markdownTextToDoc(text).content,
     ask(callId, callbacks) {
       const { jobId } = startSceneRewriteJob({
         callId,
         callbacks,
-        payload,
-        source: { ...source, label, novelId, segmentIndex, segmentCount },
+        payload: () => ({
+          ...describePassage(options, callId),
+          ...(modelSelection && { model: modelSelection }),
+        }),
+        source: { ...describeTarget(options).source, label, novelId, segmentIndex, segmentCount },
         modelSelectionForQueue: modelSelection,
         providerLabel: modelSelection?.connectionId,
         modelLabel: model?.name?.trim() || modelSelection?.modelId,
@@ -90,6 +78,28 @@ export function rewrite(options: RewriteOptions): TextRun {
     isPart,
     isRewriting: true,
   });
+}
+
+/** The request, with the passage as it is now. Throws if the writer has hidden some of it since they asked. */
+function describePassage(options: RewriteOptions, callId: string): TextEnhancementRequest {
+  const { editor, target, prompt, prompts, instruction, scope, segmentIndex, segmentCount } = options;
+  const { doc } = editor.state;
+  const passage = awaitedPlace(editor.state, callId)!;
+  if (rangeTouchesNode(doc, passage, isHiddenFromAi))
+    throw new Error(texts.translate('novels.manuscript.rewrite.disabledHiddenSectionSelection'));
+  const { sourceText, sourceMarkdown } = readPassage(doc, passage);
+  const isScene = target.type === 'scene';
+  const source = isScene ? sourceText : sourceMarkdown;
+  return {
+    promptId: prompt.id,
+    sourceText,
+    ...(!isScene && { sourceMarkdown }),
+    instruction,
+    segmentIndex,
+    segmentCount,
+    inputValues: mapRewriteInputs(prompt, prompts, { source, instruction, scope }),
+    ...describeTarget(options).request,
+  };
 }
 
 /** The target as the request names it, and as the list of jobs does. */

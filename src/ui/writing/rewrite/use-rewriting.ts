@@ -43,6 +43,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   };
 
   const canBegin = ({ passage }: RewritePass): boolean => {
+    if (rangeTouchesNode(editor!.state.doc, passage, isHiddenFromAi))
+      return refuse('disabledHiddenSectionSelection');
     if (!readPassage(editor!.state.doc, passage).sourceText) return refuse('errors.noText');
     return !isModelAt(editor!.state, passage) || refuse('disabledAtWork');
   };
@@ -72,8 +74,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     const selection = withoutOuterBlanks(doc, marked);
     if (!prompt) return refuse('errors.unavailableNoPrompt');
     if (isBusy(key)) return refuse('disabledAtWork');
-    if (request.scope === 'selection' && rangeTouchesNode(doc, selection, isHiddenFromAi))
-      return refuse('disabledHiddenSectionSelection');
     const passages = request.scope === 'scene' ? rewriteSceneSegments(doc) : [selection];
     const first = {
       ...request,
