@@ -15,8 +15,8 @@ const popups = ':is([role=menu], [role=listbox], .MuiPopover-paper)';
 const avoided = /Delete|Archive|Rewrite|Improve|Translate|Expand|Shorten|Hide/;
 
 /**
- * Types in the fields of an open lore entry or note, presses its controls, writes in the scene beside it and closes it in
- * between. Each undo must take back exactly the newest change, and each redo bring it back.
+ * Types in the fields of an open lore entry or note, presses its controls, writes in the scene beside it, closes it and
+ * loads the page again in between. Each undo must take back exactly the newest change, and each redo bring it back.
  */
 test.each((process.env.WALKS ?? '1').split(','))(
   'undo takes back one change of an open card after another: walk %s',
@@ -38,11 +38,13 @@ test.each((process.env.WALKS ?? '1').split(','))(
       await page.locator(`[data-stop="${place === 'notes' ? note : entry}"]`).click();
       await page.waitForSelector(`${card} :is(.ProseMirror, [role=tabpanel])`);
     };
-    await program.go(`/novels/${novelId}/${place === 'lore page' ? 'lore' : 'manuscript/all'}`);
-    if (place !== 'lore page') {
+    const openList = async () => {
+      if (place === 'lore page') return;
       await page.waitForSelector(scene);
       await page.locator(`aside [aria-label="${place === 'notes' ? 'Note' : 'Lore'} Book"]`).click();
-    }
+    };
+    await program.go(`/novels/${novelId}/${place === 'lore page' ? 'lore' : 'manuscript/all'}`);
+    await openList();
     await openCard();
 
     const done = [place];
@@ -92,6 +94,11 @@ test.each((process.env.WALKS ?? '1').split(','))(
       },
       async close() {
         await page.keyboard.press('Escape');
+      },
+      /** The editors then no longer know their steps. */
+      async reload() {
+        await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+        await openList();
       },
       /** Hiding the outline is no change of the story, and does not end redo. */
       async thereAndBack() {

@@ -52,8 +52,8 @@ export const isComposing = () => findWait('composition') !== undefined;
 /** Whether the next key waits for this. After a click it does not. */
 export const isAwaited = (wait: Wait) => destination.waits.has(wait);
 
-/** The next input that waits, if the writer has continued already. */
-export const nextInput = (): QueuedInput | undefined => queue[0];
+/** The next key or click that waits, if the writer has continued already. The page's own acts wait here too. */
+export const nextInput = (): QueuedInput | undefined => queue.find(({ key, isClick }) => key || isClick);
 
 /**
  * Makes keys wait until `end` is called, or until `hasArrived` returns true at the next key, because the focus is

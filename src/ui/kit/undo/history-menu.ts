@@ -86,7 +86,16 @@ export class HistoryMenu {
   /** Closes a menu that was opened by a key when the writer clicks outside of it. */
   closeForClick(target: EventTarget | null) {
     this.awaited = null;
-    const isInMenu = target instanceof Element && target.closest('[role=menu]');
-    if (this.opened.read()?.isOpenedByKey && !isInMenu) this.close();
+    if (this.opened.read()?.isOpenedByKey && !this.isIn(target)) this.close();
+  }
+
+  /** Whether a key or click is for the open menu or for one of its buttons. */
+  isFor(target: EventTarget | null): boolean {
+    const buttons = Object.values(this.buttons);
+    return this.isIn(target) || buttons.some(({ current }) => current?.contains(target as Node));
+  }
+
+  private isIn(target: EventTarget | null): boolean {
+    return this.opened.read() !== null && target instanceof Element && target.closest('[role=menu]') !== null;
   }
 }

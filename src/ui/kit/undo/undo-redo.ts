@@ -72,7 +72,7 @@ export class UndoRedo {
   });
   /** Lets undo and redo include the steps of an editor. */
   readonly follow = this.texts.follow;
-  /** The changes that the writer has undone or redone since any other key or click. They know them. */
+  /** The changes that the writer has undone or redone since any key or click for something else. They know them. */
   private readonly known = new Set<string>();
   private stepsUnderWay = 0;
   /**
@@ -99,15 +99,10 @@ export class UndoRedo {
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
   readonly handleInput = (input: KeyboardEvent | MouseEvent): boolean => {
     const direction = input instanceof KeyboardEvent ? directionOf(input) : null;
-    const buttons = Object.values(this.menu.buttons);
-    const isOnButton = buttons.some(({ current }) => current?.contains(input.target as Node));
-    if (!direction && !isOnButton) this.known.clear();
-    if (!(input instanceof KeyboardEvent)) {
-      this.menu.closeForClick(input.target);
-      return false;
-    }
-    this.menu.closeForKey(input, direction);
-    if (!direction) return false;
+    if (input instanceof KeyboardEvent) this.menu.closeForKey(input, direction);
+    else this.menu.closeForClick(input.target);
+    if (!direction && !this.menu.isFor(input.target)) this.known.clear();
+    if (!(input instanceof KeyboardEvent) || !direction) return false;
     const focusedAtPress = placeOf(input);
     if (!this.texts.editorAround(focusedAtPress) && undoesItself(focusedAtPress)) return false;
     this.undoOrRedo(direction, focusedAtPress);
