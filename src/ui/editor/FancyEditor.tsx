@@ -14,12 +14,13 @@ import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { clipboardText } from './clipboard-text';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
-import { type EditorValue, readDocument, ValueSync } from './editor-value';
+import { type EditorValue, readDocument, reportChanges } from './editor-value';
 import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useFocusWithin } from './FloatingTools';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
 import type { BlockViewHost, BlockViews } from './library-internals';
 import { loreHighlightKey } from './lore-highlight';
+import { acceptOldTexts } from './pending-text-plugin';
 import { usePluginData } from './plugin-data';
 import type { SelectionBubbleMenuProps } from './SelectionBubbleMenu';
 import { SlashMenu } from './SlashMenu';
@@ -39,7 +40,7 @@ interface EditorUiOptions {
 }
 
 export interface FancyEditorProps {
-  /** A stored document, or HTML. See `ValueSync` for when a new value replaces the text. */
+  /** The first text, a stored document or HTML. `useTextSync` replaces it when it changes elsewhere. */
   value?: EditorValue;
   onChange: (document: EditorDocument) => void;
   loreEntries?: readonly LoreEntryOfMatch[];
@@ -77,12 +78,12 @@ const searchFields = ['id', 'from', 'to', 'isActive'] as const;
  * exist only in the editor that is in use.
  */
 export function FancyEditor(props: FancyEditorProps) {
-  const { value, sceneId, editorUi, loreEntries = none, searchHighlights = none, onEditorReady } = props;
+  const { sceneId, editorUi, loreEntries = none, searchHighlights = none, onEditorReady } = props;
   const latest = useRef(props);
   latest.current = props;
-  const [{ editor, valueSync, blockViews }] = useState(() => createEditor(latest));
+  const [{ editor, blockViews }] = useState(() => createEditor(latest));
   const container = useMountedEditor(editor);
-  useLayoutEffect(() => valueSync.accept(value), [valueSync, value]);
+  useLayoutEffect(() => acceptOldTexts(editor), [editor]);
   usePluginData(editor, loreHighlightKey, loreEntries, loreFields, { initial: loreEntries });
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
   useEditorReadyCallback(editor, onEditorReady);
@@ -166,8 +167,8 @@ function createEditor(latest: { current: FancyEditorProps }) {
   editor.contentComponent = blockViews;
   // React then draws each block as soon as the editor creates it, not in a later microtask.
   editor.isEditorContentInitialized = true;
-  const valueSync = new ValueSync(editor, value, (changed) => latest.current.onChange(changed));
-  return { editor, valueSync, blockViews };
+  reportChanges(editor, (changed) => latest.current.onChange(changed));
+  return { editor, blockViews };
 }
 
 /** Sections, beats and lore additions are drawn by React, each into its own place in the text. */

@@ -1,4 +1,4 @@
-import type { Editor, EditorEvents } from '@tiptap/core';
+import type { Editor } from '@tiptap/core';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
 import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
 import {
@@ -12,86 +12,39 @@ import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
 import { holdsModelText } from './pending-text';
-import {
-  acceptOldTexts,
-  asShownIn,
-  documentToSave,
-  externalChange,
-  holdsPendingText,
-} from './pending-text-plugin';
+import { asShownIn, documentToSave, externalChange, holdsPendingText } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
 export type EditorValue = EditorDocument | string | null | undefined;
 
-/**
- * Keeps the text of an editor and the value of its host in sync. A new value replaces the text only when the host has
- * returned every reported change and the editor has no focus. Undo, redo and restored revisions use `replace`, which
- * skips these checks. Pending text of a model stays in place.
- */
-export class ValueSync {
-  /** The text that the host and the editor last agreed on: the value last taken, or the text last reported. */
+class TextReporter {
+  /** The text that was reported or put there last. */
   private known: Node;
-  private isUnsaved = false;
-  /**
-   * The texts before the latest changes. Answers may arrive in the wrong order, and a value among these is outdated.
-   */
-  private outdatedTexts: Node[] = [];
 
   constructor(
     private editor: Editor,
-    /** The value with which the editor was created. */
-    private initial: EditorValue,
     private report: (document: EditorDocument) => void,
   ) {
     this.known = editor.state.doc;
-    editor.on('update', this.reportChange);
-    syncs.set(editor, this);
+    editor.on('update', ({ transaction }) => {
+      if (!transaction.getMeta(idTransaction)) this.reportText();
+    });
   }
-
-  private reportChange = ({ transaction }: EditorEvents['update']) => {
-    if (!transaction.getMeta(idTransaction)) this.reportText();
-  };
 
   private reportText() {
     const written = documentToSave(this.editor.state);
     if (written.eq(this.known)) return;
-    this.outdatedTexts = [...this.outdatedTexts.slice(-99), this.known];
     this.known = written;
-    this.isUnsaved = true;
-    this.report(documentJson(this.known));
+    this.report(documentJson(written));
   }
 
-  accept(value: EditorValue) {
-    if (value === this.initial) return acceptOldTexts(this.editor);
-    if (value === null || value === undefined) return;
-    this.initial = undefined;
-    if (value === jsonCache.get(this.known)) {
-      this.isUnsaved = false;
-      return;
-    }
-    const { editor } = this;
-    const incoming = readFor(editor, value);
-    if (incoming.eq(this.known) || incoming.eq(documentToSave(editor.state))) {
-      this.known = incoming;
-      this.isUnsaved = false;
-    } else if (!this.isUnsaved && !editor.isFocused) {
-      if (!this.outdatedTexts.some((earlier) => earlier.eq(incoming))) this.replaceBy(incoming);
-    }
-  }
-
-  replace(value: EditorDocument | string, keepsSteps?: boolean) {
-    this.replaceBy(readFor(this.editor, value), keepsSteps);
-  }
-
-  private replaceBy(incoming: Node, keepsSteps = false) {
+  replace(incoming: Node, keepsSteps = false) {
     const { view } = this.editor;
     try {
       const tr = externalChange(view.state, (text, read) => replaceChangedParts(text, read(incoming)));
       view.dispatch(tr.setMeta('preventUpdate', true));
       if (!keepsSteps || replacesWords(tr)) forgetOldSteps(this.editor);
       this.known = incoming;
-      this.isUnsaved = false;
-      this.outdatedTexts = [];
       // The incoming text may lack text of a model that is still pending here, so the joined text is reported and
       // saved.
       if (holdsModelText(view.state.doc)) this.reportText();
@@ -102,7 +55,11 @@ export class ValueSync {
   }
 }
 
-const syncs = new WeakMap<Editor, ValueSync>();
+const reporters = new WeakMap<Editor, TextReporter>();
+
+/** Reports each new text of an editor, except those that `replaceDocument` puts there. */
+export const reportChanges = (editor: Editor, report: (document: EditorDocument) => void) =>
+  reporters.set(editor, new TextReporter(editor, report));
 
 /** Whether a change has put words in the place of others. Steps that the writer has made there cannot be undone any more. */
 const replacesWords = ({ steps, docs }: Transform) =>
@@ -117,7 +74,7 @@ const replacesWords = ({ steps, docs }: Transform) =>
  * own undo history is cleared, unless `keepsSteps` says that none of its steps was undone.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string, keepsSteps?: boolean) =>
-  syncs.get(editor)?.replace(value, keepsSteps);
+  reporters.get(editor)?.replace(readFor(editor, value), keepsSteps);
 
 /**
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns

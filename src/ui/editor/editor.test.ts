@@ -132,25 +132,6 @@ function expectUnique(found: string[]) {
 }
 
 describe('the text and its host', () => {
-  test('typed text survives when stored or outdated texts arrive', async () => {
-    await open({ value: doc(paragraph('Once', 'a')) });
-    for (const word of [' upon', ' a', ' time', ' there']) {
-      await type(word);
-      // The program answers with the stored text, and then with an older one.
-      await page.evaluate(() => {
-        const { changes: reported } = workbench.cards[0]!;
-        workbench.update({ value: structuredClone(reported.at(-1)!) });
-        document.querySelector<HTMLElement>('.ProseMirror')!.blur();
-        workbench.update({ value: structuredClone(reported.at(-3)!) });
-      });
-      await withEditor((editor) => editor.view.focus());
-      await press('End');
-    }
-    expect(await plainText()).toBe('Once upon a time there');
-    await press('Control+z', 'Control+z', 'Control+z', 'Control+z', 'Control+z');
-    expect(await plainText()).toBe('Once');
-  });
-
   test('a text has the name and the language that its host sets later', async () => {
     await open({ editorUi: { label: 'Scene 1' } });
     const spellcheckSettings = { ...defaultSpellcheckSettings(), locales: ['uk-UA'] };
@@ -162,29 +143,11 @@ describe('the text and its host', () => {
     expect(await nameAndLanguage()).toEqual(['Scene 2', 'uk-UA']);
   });
 
-  test('a new value replaces the text only while nobody works on it', async () => {
+  test('a text that replaces the typed one is not reported, and its steps cannot be undone', async () => {
     await open({ value: doc(paragraph('old')) });
-    await page.evaluate(() => document.querySelector<HTMLElement>('.ProseMirror')!.blur());
-    const offer = (words: string) =>
-      page.evaluate((value) => workbench.update({ value }), doc(paragraph(words)));
-
-    await offer('from elsewhere');
-    expect(await plainText()).toBe('from elsewhere');
-    expect(await changes()).toBe(0);
-    expect(await withEditor((editor) => editor.can().undo())).toBe(false);
-
-    await withEditor((editor) => editor.view.focus());
-    await offer('while the writer is there');
-    expect(await plainText()).toBe('from elsewhere');
-
     await press('End');
     await type('!');
-    await page.evaluate(() => document.querySelector<HTMLElement>('.ProseMirror')!.blur());
-    await offer('while it is unsaved');
-    expect(await plainText()).toBe('from elsewhere!');
     expect(await changes()).toBe(1);
-
-    await withEditor((editor) => editor.view.focus());
     await page.evaluate(
       (value) => workbench.replaceDocument(workbench.cards[0]!.editor!, value),
       doc(paragraph('taken back by an undo of the story')),
@@ -192,6 +155,8 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('taken back by an undo of the story');
     expect(await changes()).toBe(1);
     expect(await withEditor((editor) => editor.can().undo())).toBe(false);
+    await type('!');
+    expect(await changes()).toBe(2);
   });
 
   const beat = block('beat', {}, paragraph('She leaves.'));
