@@ -10,6 +10,14 @@ import { holdsPendingText } from '../storage/scene-text';
 import type { SceneRevisionsModel } from './scene-revisions';
 import type { SceneEditorSync } from './undo/scene-editor-sync';
 
+/*
+ * No text of a scene is lost when another one takes its place:
+ *
+ * - Before a model, a tool or an import replaces it, a revision stores it.
+ * - A text from an editor continues the stored one, which needs no revision each time. If others have changed that since the
+ *   editor has read it, a revision stores it first, and their changes are merged into the new text.
+ */
+
 type Text = EditorDocument | null;
 
 interface NewText extends Pick<TextEdit, 'applied'> {
@@ -27,10 +35,7 @@ const asTyped = (content: Text): NewText => ({ content, hasDisplacedText: false,
 /** The time without saves after which typing begins a new revision. */
 const PAUSE_MS = 30_000;
 
-/**
- * Decides how a new text of a scene is stored. Before a model, a tool or another window replaces a text, a revision
- * keeps it. Typing only continues a text and needs no revision each time.
- */
+/** Decides what a scene stores when it gets a new text, and what its history gets. */
 export class SceneTextKeeper {
   /** The date of each scene's latest text, for the scenes written since the program started. */
   private readonly textDates = new Map<string, string>();

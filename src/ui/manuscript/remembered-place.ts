@@ -30,6 +30,14 @@ import {
   positionOf,
 } from './text-line';
 
+/*
+ * The manuscript opens where the writer was, in three steps:
+ *
+ * 1. `useDestination` finds the line: the one in this entry of the page's history, or else the one in the address.
+ * 2. `PagePlace` scrolls to it, keeps the page there while the layout changes, and saves each place to which the writer moves.
+ * 3. `resumeCaret` puts the caret where they stopped, unless they are already doing something else.
+ */
+
 /** The delay before a new place of the caret is saved, in milliseconds. */
 const saveAfter = 400;
 
@@ -77,7 +85,6 @@ interface RememberedPlace {
   queue: RenderQueue;
 }
 
-/** Opens the manuscript where the writer was, and keeps and saves their place while they work. */
 export function useRememberedPlace(options: RememberedPlace) {
   const { structure, destination, isReady, mayBeSaved, text, queue } = options;
   const { id: novelId, structureMode } = structure;

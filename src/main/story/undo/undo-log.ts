@@ -18,6 +18,17 @@ import {
   type UndoScope,
 } from './undo-list';
 
+/*
+ * An entry of the undo history is in one of three states:
+ *
+ * - done: it can be undone.
+ * - undone, with `undoneAt`: it can be redone.
+ * - invalid, with `invalidatedAt` too: the same thing has changed since the undo, so it can no longer be redone.
+ *
+ * The entry of a scene's text names the revisions before and after the change, and that of a note has both texts. For all
+ * other changes, `StepRows` stores the rows that they have written.
+ */
+
 export interface UndoDraft {
   entityType: UndoEntityType;
   entityId: string;

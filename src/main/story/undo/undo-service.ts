@@ -15,12 +15,22 @@ import { StepWriter, type StoryServices } from './step-writer';
 import { isOfDocument } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
+/*
+ * The history has an entry for each change of a record. One undo takes back
+ *
+ * - the newest entry, when the writer presses the key,
+ * - the whole group of an entry, such as all that one reply of a model has changed, or
+ * - an entry chosen from the menu, with all later ones that have changed the same thing.
+ *
+ * In the first two cases, what others have changed since then stays, unless it depends on the undone words.
+ */
+
 interface Collaborators extends StoryServices {
   undoLog: UndoHistoryModel;
   editorSync: SceneEditorSync;
 }
 
-/** Undoes and redoes changes of the story. Decides which entries of the history belong together. */
+/** Decides which entries of the history are undone or redone together. `StepWriter` does it. */
 export class UndoHistoryService {
   private readonly undoLog: UndoHistoryModel;
   private readonly writer: StepWriter;

@@ -7,6 +7,12 @@ import { ignoreSecondClick } from './clicks';
 import { dropKeysFor, holdKeys, isAwaited, typeKeysIn, type Wait } from './key-queue';
 import { isWriting } from './writing-place';
 
+/*
+ * Takes the writer to the field that they have asked for, such as the title of a new scene. Their keys wait for it in the
+ * key queue. The manuscript is no such field, because it decides itself where its caret goes: `returnToWriting` holds the
+ * keys for it, and the manuscript takes over with `takeReturnMode`.
+ */
+
 /** The caret at a position: in the text there, between two blocks, or else in the nearest text. */
 export function caretAt(view: EditorView, position: number, direction: 1 | -1 = 1): Selection {
   const { doc, selection } = view.state;

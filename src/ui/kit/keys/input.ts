@@ -13,6 +13,17 @@ import {
 import { beginHistoryNavigation } from './page-change';
 import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 
+/*
+ * Everything that the writer presses and types comes here before the page receives it. It is for the first of these:
+ *
+ * 1. nobody, if it is the second half of a double click whose first half has replaced the button (`clicks.ts`);
+ * 2. the key queue, as long as the page is not ready for it (`key-queue.ts`);
+ * 3. undo and redo;
+ * 4. the page.
+ *
+ * A press on a button leaves the focus in the text, where the next letters go (`keep-focus.ts`).
+ */
+
 type Shortcuts = (input: KeyboardEvent | MouseEvent) => boolean;
 let shortcuts: Shortcuts = () => false;
 
@@ -39,14 +50,6 @@ function take(event: Event) {
   event.stopImmediatePropagation();
 }
 
-/**
- * Everything that the writer presses and types comes here before the page receives it. It is for the first of these:
- *
- * 1. nobody, if it is the second half of a double click whose first half has replaced the button;
- * 2. the key queue, as long as the page is not ready for it;
- * 3. undo and redo;
- * 4. the page.
- */
 const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]) => void } = {
   keydown(event) {
     if (isReplaying() || event.isComposing || modifiers.includes(event.key)) return;

@@ -2,6 +2,15 @@ import { bars } from '../bars/height-of-bars';
 import { buttons } from './clicks';
 import { isInDialog, isText, type WritingPlace, writingPlace } from './writing-place';
 
+/*
+ * A control that is pressed with the mouse takes no focus from a text. The writer's next letters go on there and press
+ * nothing, and if they have scrolled away, the first letter takes them back to the caret. There are two exceptions:
+ *
+ * - A field of one line outside of the story is left, because some are saved or completed then. Only tools keep the focus
+ *   in it.
+ * - A tab takes the focus from a text in the panel that it replaces.
+ */
+
 /** The controls around a text, with the space between them. */
 const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
 const draggable = '[draggable="true"]';
@@ -16,11 +25,7 @@ function replacesPanelOf(field: Element, pressed: Element): boolean {
 /** The text in which the writer was when they pressed a control. */
 let left: WritingPlace | undefined;
 
-/**
- * Keeps the focus in the text when the writer presses a control with the mouse, so that their next letters go on there
- * and press nothing. If they have scrolled away, the first letter takes them back to the caret. Fields of one line outside
- * of the story are left, because some are saved or completed then; only tools keep the focus in them too.
- */
+/** Call it for each press of the mouse, before the page receives it. */
 export function keepFocus(event: MouseEvent) {
   left = undefined;
   const { target } = event;

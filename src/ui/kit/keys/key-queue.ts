@@ -1,10 +1,16 @@
 import { flushSync } from 'react-dom';
 import { type WritingPlace, writingPlace } from './writing-place';
 
-/**
- * A key or click that waits. While an undo, a page change or a new field is under way, the writer already types for the
- * result. Their keys wait for it, with the clicks during an undo, and are then replayed in their order.
+/*
+ * Writers go on typing while an undo is under way, or while another page or a new field is about to appear. Their keys are
+ * for the result, so they wait here until it is there, and are then replayed in their order.
+ *
+ * - A `Wait` is one thing that is not ready yet. Whoever causes it calls `holdKeys`, and later its `end`.
+ * - A `Destination` is the field for all keys between two presses of the mouse. Its keys are replayed when none of its
+ *   waits is left. A press begins a new destination, and the earlier keys still go to theirs.
  */
+
+/** A key or a click that waits. */
 interface QueuedInput {
   /** Returns a promise if later input has to wait until it settles. */
   replay: () => unknown;
@@ -13,10 +19,6 @@ interface QueuedInput {
   isClick?: boolean;
 }
 
-/**
- * The field for all keys between two clicks. Those from before a click still wait for the field that they were typed
- * for, while later ones go to the clicked field without waiting.
- */
 interface Destination {
   waits: Set<Wait>;
   /** The field, once it is known and the writer has moved to another one. */

@@ -9,6 +9,16 @@ import { useSavingRegister } from './SavingStatusProvider';
 import type { SavingRegister, SavingStatus } from './saving-register';
 import { forgetRequest, keepRequest } from './unsent-requests';
 
+/*
+ * A field that saves as the writer types is in one of these states:
+ *
+ * - saved: it shows the stored value, and each newer one.
+ * - changed: it shows the writer's value, which no stored one replaces. The next pause saves it, or leaving the field.
+ * - sent: the answer has not come yet, but the writer may go on. The next save does not wait for it. It names the value
+ *   from which it continues, so that the program notices if the first save has failed.
+ * - failed: the value is sent again until it is stored, even if the field is no longer on the page.
+ */
+
 /** Whether a value comes from an undo or a redo in the field itself. */
 export type HistoryStep = 'undo' | 'redo';
 
@@ -55,10 +65,8 @@ export interface AutosaveOptions<Value> {
  *     });
  *     <TextField value={title.value} onChange={(e) => title.change(e.target.value)} {...title.focusHandlers} />
  *
- * - A new stored value is shown only when there are no unsaved edits.
- * - No save waits for the answer to an earlier one. Leaving the field, closing the component, leaving the page and
- *   closing the window save at once. An edit that could not be saved outlives its component and is shown again when the
- *   component returns.
+ * - Leaving the field, closing the component, leaving the page and closing the window save at once. An edit that could not
+ *   be saved is shown again when the component returns.
  * - `discard()` drops unsaved edits and shows the stored value. Call it after an undo of the stored value, and
  *   before deleting the thing.
  * - For a whole form let `Value` be the working copy: `form.change((copy) => ({ ...copy, name }))`.
