@@ -47,7 +47,7 @@ function Scene() {
   const undo = useOptionalUndoActions();
   const editor = useEditor({
     extensions: [StarterKit],
-    onCreate: ({ editor }) => undo?.follow(editor, { isTyped: () => false, keepStep() {} }),
+    onCreate: ({ editor }) => undo?.follow(editor, () => false),
   });
   usePageEvent('tamberlyn:sceneAiApplied', () => beforeChange.emit());
   return (

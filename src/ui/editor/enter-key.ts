@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core';
-import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { AllSelection, type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 
 /** Handles Enter where a plain split would break a section, give a text a new id, or lose text. */
 export const EnterKey = Extension.create({
@@ -10,6 +10,8 @@ export const EnterKey = Extension.create({
     return {
       Enter: ({ editor }) => {
         const { selection } = editor.state;
+        // The whole document is no block that could be split. An empty paragraph takes its place.
+        if (selection instanceof AllSelection) return editor.commands.deleteSelection();
         if (!(selection instanceof TextSelection)) return false;
         if (selection.empty) {
           if (isEmptyLineWithin(editor.state)) return editor.commands.splitBlock();

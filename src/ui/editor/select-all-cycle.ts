@@ -31,9 +31,6 @@ export const SelectAllCycle = Extension.create<SelectAllCycleOptions>({
         editor.view.dispatch(tr.setSelection(new AllSelection(doc)));
         return true;
       },
-      // The whole document is no block that could be split. An empty paragraph takes its place.
-      Enter: ({ editor }) =>
-        editor.state.selection instanceof AllSelection && editor.commands.deleteSelection(),
     };
   },
 

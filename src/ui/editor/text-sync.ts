@@ -14,7 +14,17 @@ import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
 import { acceptedDocument, holdsPendingText } from './pending-text-plugin';
-import { useEditorEvent, useHistorySteps } from './transactions';
+import { useHistorySteps } from './transactions';
+
+/*
+ * Others may change a text while the writer is in it. A newer stored text reaches the editor in one of three ways:
+ *
+ * - Without unsaved changes, it replaces the text of the editor.
+ * - With unsaved changes, what others have changed is merged into the text of the editor.
+ * - While a save has no answer, it waits, because it may lack the words that were sent.
+ *
+ * Each save names the text from which the writer has continued, so the program can merge in the same way.
+ */
 
 /** A text as the program has stored it. */
 interface StoredText {
@@ -220,7 +230,6 @@ export function useTextSync({
     show();
   };
 
-  useEditorEvent(editor, 'keepStep', () => keepStep(autosaver));
   const previousText = useRef<Node | null>(null);
   const takeStep = useHistorySteps(editor);
   return {
@@ -228,11 +237,8 @@ export function useTextSync({
     editor,
     autosaver,
     onEditorReady(ready: Editor | null) {
-      if (ready)
-        undoActions?.follow(ready, {
-          isTyped: (entry) => isOfThis(entry) && isTyped(entry),
-          keepStep: () => keepStep(autosaver),
-        });
+      ready?.on('keepStep', () => keepStep(autosaver));
+      if (ready) undoActions?.follow(ready, (entry) => isOfThis(entry) && isTyped(entry));
       previousText.current = ownText(ready);
       setEditor(ready);
     },

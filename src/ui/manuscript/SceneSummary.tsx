@@ -152,10 +152,11 @@ function LiveSummary({ scene, summary, isEntered, onEnter, ...field }: LiveProps
       onEditorReady={(ready) => {
         setEditor(ready);
         if (!ready) return;
-        undoActions?.follow(ready, {
-          isTyped: ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
-          keepStep: summary.saveNow,
-        });
+        ready.on('keepStep', summary.saveNow);
+        undoActions?.follow(
+          ready,
+          ({ entityId, actionType }) => entityId === scene.id && actionType === 'scene.summary',
+        );
       }}
       // A summary that was typed and deleted again is as before, so that undo has nothing to take back.
       onChange={(text, stepped) => summary.change(text || null, stepped)}

@@ -15,12 +15,8 @@ interface TextStep {
   move?: object;
 }
 
-interface Followed {
-  /** Finds the entries of the story's history that contain the same words as the steps of the editor. */
-  isTyped: (entry: UndoHistoryEntry) => boolean;
-  /** Stores the text as a step of the story's history. */
-  keepStep: () => void;
-}
+/** Finds the entries of the story's history that contain the same words as the steps of an editor. */
+type IsTyped = (entry: UndoHistoryEntry) => boolean;
 
 /** The name by which a transaction says that it belongs to the last step, which was in another editor. */
 export const completesMove = 'completesMove';
@@ -46,7 +42,7 @@ function isNextStepInSight({ view, state }: Editor, direction: Direction): boole
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
   private readonly steps: Record<Direction, TextStep[]> = { undo: [], redo: [] };
-  private readonly editors = new Map<Editor, Followed>();
+  private readonly editors = new Map<Editor, IsTyped>();
   /** The last request that may have added anything else to what can be undone or redone. */
   private readonly lastChange: Record<Direction, number> = { undo: 0, redo: 0 };
   /** The entries of the story's history that the program has undone or redone. No editor has them as steps. */
@@ -55,9 +51,9 @@ export class TextSteps {
   constructor(private readonly onChange: () => void) {}
 
   /** Adds the steps of an editor. */
-  readonly follow = (editor: Editor, followed: Followed) => {
+  readonly follow = (editor: Editor, isTyped: IsTyped) => {
     if (this.editors.has(editor)) return;
-    this.editors.set(editor, followed);
+    this.editors.set(editor, isTyped);
     const forget = () => {
       for (const direction of ['undo', 'redo'] as const)
         this.steps[direction] = this.steps[direction].filter((step) => step.editor !== editor);
@@ -111,7 +107,7 @@ export class TextSteps {
     const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
     const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
     const isOther = (entry: UndoHistoryEntry) =>
-      this.restored.has(entry.id) || !editors.some(({ isTyped }) => isTyped(entry));
+      this.restored.has(entry.id) || !editors.some((isTyped) => isTyped(entry));
     const others = entries.filter(isOther);
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
     const step = this.newest(direction);
@@ -170,7 +166,7 @@ export class TextSteps {
     const last = steps.at(-1);
     // A click can change a text while the focus stays in another one, whose words are not stored yet.
     if (last && last.editor !== editor) {
-      this.editors.get(last.editor)!.keepStep();
+      last.editor.emit('keepStep', { editor: last.editor });
       endStep(last);
     }
     if (last && transaction.getMeta(completesMove)) last.move ??= {};

@@ -21,6 +21,17 @@ import { goToChange, hasFocus } from './go-to-change';
 import { HistoryMenu, readHistory } from './history-menu';
 import { TextSteps } from './text-steps';
 
+/*
+ * The undo key takes back what the writer has done last. That is one of two things:
+ *
+ * - a step of an editor, such as a typed sentence. The editor itself takes it back (`text-steps.ts`).
+ * - an entry of the story's history, such as a moved scene. The program takes it back, and the page reads the story again.
+ *
+ * The numbers of the page's requests tell which of the two is newer. The history also has entries for typed text, which
+ * count only if no editor has the same words as a step. The history menu opens instead if the writer would not see what
+ * changes, or would lose a text by it.
+ */
+
 /** A press of undo or redo. */
 interface Press {
   direction: Direction;
@@ -48,10 +59,7 @@ const longestFrame = 300;
 
 const isOfText = ({ actionType }: UndoHistoryEntry) => actionType === 'scene.content.revision';
 
-/**
- * Combines the histories of the editors with the program's history of the whole story. The numbers of the page's
- * requests tell which step the writer has made last. The key queue runs steps and keys one after another.
- */
+/** Undoes and redoes, one step after another. Keys that the writer presses meanwhile wait in the key queue. */
 export class UndoRedo {
   state: UndoRedoState = {
     canUndo: false,
