@@ -79,12 +79,11 @@ export const BlockDragHandle = () => (
 );
 
 /** The text of the block. Folding only hides it, because the editor needs its element. */
-export const BlockContent = ({ isCollapsed, sx }: { isCollapsed: boolean; sx?: BoxProps['sx'] }) => (
+export const BlockContent = ({ isCollapsed }: { isCollapsed: boolean }) => (
   <Box
     sx={[
       { display: isCollapsed ? 'none' : 'block', padding: '4px 16px 12px', userSelect: 'text' },
       (theme) => ({ color: theme.palette.text.primary }),
-      ...(Array.isArray(sx) ? sx : [sx]),
     ]}
   >
     <NodeViewContent />

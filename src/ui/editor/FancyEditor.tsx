@@ -1,4 +1,4 @@
-import { Editor, type Extensions } from '@tiptap/core';
+import { Editor } from '@tiptap/core';
 import { createContentComponent, type ReactNodeViewProps } from '@tiptap/react';
 import {
   type ComponentType,
@@ -33,9 +33,6 @@ interface EditorUiOptions {
   placeholder?: string;
   showDragHandle?: boolean;
   showBubbleMenu?: boolean;
-  bubbleMenuTarget?: SelectionBubbleMenuProps['target'];
-  bubbleMenuHistoryMode?: SelectionBubbleMenuProps['historyMode'];
-  showSectionButton?: boolean;
   selectionTools?: SelectionBubbleMenuProps['tools'];
 }
 
@@ -57,8 +54,6 @@ export interface FancyEditorProps {
   enableSceneBeats?: boolean;
   beatView?: ComponentType<ReactNodeViewProps>;
   enablePasteStyleAutocorrect?: boolean;
-  /** Behaviour for this editor only. Nodes and marks belong to every editor: see `buildEditorExtensions`. */
-  extensions?: Extensions;
   editorUi?: EditorUiOptions;
 }
 
@@ -108,14 +103,7 @@ export function FancyEditor(props: FancyEditorProps) {
       <RenderedBlocks views={blockViews} />
       {hasFocusWithin && <SlashMenu editor={editor} />}
       {hasFocusWithin && editorUi?.showBubbleMenu !== false && (
-        <BubbleMenu
-          editor={editor}
-          sceneId={sceneId}
-          target={editorUi?.bubbleMenuTarget}
-          historyMode={editorUi?.bubbleMenuHistoryMode}
-          showSectionButton={editorUi?.showSectionButton}
-          tools={editorUi?.selectionTools}
-        />
+        <BubbleMenu editor={editor} sceneId={sceneId} tools={editorUi?.selectionTools} />
       )}
       {lore.match && <LorePopover editor={editor} match={lore.match} />}
     </>
@@ -125,22 +113,18 @@ export function FancyEditor(props: FancyEditorProps) {
 function createEditor(latest: { current: FancyEditorProps }) {
   const { value, sceneId, enableSceneBeats, beatView, enablePasteStyleAutocorrect, editorUi } =
     latest.current;
-  const { extensions = [] } = latest.current;
   const blockViews = createContentComponent();
   const editor: Editor & BlockViewHost = new Editor({
     element: null,
-    extensions: [
-      ...buildEditorExtensions({
-        sceneId,
-        enableSceneBeats,
-        beatView,
-        getSpellcheckSettings: () => latest.current.spellcheckSettings ?? null,
-        getLoreEntries: () => latest.current.loreEntries ?? none,
-        enablePasteAutocorrect: enablePasteStyleAutocorrect,
-        ui: editorUi,
-      }),
-      ...extensions,
-    ],
+    extensions: buildEditorExtensions({
+      sceneId,
+      enableSceneBeats,
+      beatView,
+      getSpellcheckSettings: () => latest.current.spellcheckSettings ?? null,
+      getLoreEntries: () => latest.current.loreEntries ?? none,
+      enablePasteAutocorrect: enablePasteStyleAutocorrect,
+      ui: editorUi,
+    }),
     // Nothing here uses these extensions, and `delete` would compare the texts after every key.
     enableCoreExtensions: { delete: false, drop: false, paste: false, textDirection: false },
     // Pasted Markdown stays as it was written.

@@ -26,23 +26,11 @@ export interface SelectionToolProps {
 export interface SelectionBubbleMenuProps {
   editor: Editor;
   sceneId?: string | null;
-  /** The record that the text belongs to; the scene by default. */
-  target?: RewriteTarget;
-  /** 'scene' handles undo and redo as the keyboard shortcuts do, 'local' with the editor's own history only. */
-  historyMode?: 'scene' | 'local';
-  showSectionButton?: boolean;
   /** More tools, each in a card of its own. */
   tools?: readonly ComponentType<SelectionToolProps>[];
 }
 
-export function SelectionBubbleMenu({
-  editor,
-  sceneId,
-  target = sceneId ? { type: 'scene', id: sceneId } : undefined,
-  historyMode = target?.type === 'scene' ? 'scene' : 'local',
-  showSectionButton = target?.type !== 'note',
-  tools,
-}: SelectionBubbleMenuProps) {
+export function SelectionBubbleMenu({ editor, sceneId, tools }: SelectionBubbleMenuProps) {
   useEditorRerender(editor);
   const translate = useTexts();
   const { doc, selection } = editor.state;
@@ -50,11 +38,10 @@ export function SelectionBubbleMenu({
   const undoActions = useOptionalUndoActions();
   const stepThroughHistory = (step: 'undo' | 'redo') => {
     editor.view.focus();
-    if (historyMode === 'local' || !undoActions) editor.commands[step]();
+    if (!undoActions) editor.commands[step]();
     else if (step === 'undo') undoActions.handleUndoRequest();
     else undoActions.handleRedoRequest();
   };
-  const wrapInSection = translate('editor.bubbleMenu.wrapInASection_action_command');
   return (
     <Box
       role="toolbar"
@@ -92,22 +79,20 @@ export function SelectionBubbleMenu({
           <HeadingPicker editor={editor} />
           <ListPicker editor={editor} />
         </Card>
-        {showSectionButton && (
-          <Card>
-            <EditorToggle
-              editor={editor}
-              name="collapsible"
-              label={wrapInSection}
-              disabled={touchesBeat(editor)}
-              onPress={toggleSection}
-            >
-              <SectionIcon fontSize="small" />
-            </EditorToggle>
-          </Card>
-        )}
+        <Card>
+          <EditorToggle
+            editor={editor}
+            name="collapsible"
+            label={translate('editor.bubbleMenu.wrapInASection_action_command')}
+            disabled={touchesBeat(editor)}
+            onPress={toggleSection}
+          >
+            <SectionIcon fontSize="small" />
+          </EditorToggle>
+        </Card>
         {tools?.map((Tool, index) => (
           <Card key={index}>
-            <Tool editor={editor} target={target} />
+            <Tool editor={editor} target={sceneId ? { type: 'scene', id: sceneId } : undefined} />
           </Card>
         ))}
       </Box>

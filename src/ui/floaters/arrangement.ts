@@ -138,23 +138,20 @@ type Axis = 'x' | 'y';
 function choosePush(
   [one, hit]: [OverlayFloater, FloaterRect],
   [other, otherHit]: [OverlayFloater, FloaterRect],
-  { minX = 0, minY = 0, maxX, maxY }: FloaterBounds,
+  { maxX, maxY }: FloaterBounds,
   moving: { back: number; forth: number },
 ): { axis: Axis; distance: number } | null {
   const along = (axis: Axis) => {
     const [start, length] = axis === 'x' ? (['left', 'width'] as const) : (['top', 'height'] as const);
-    const [min, max] = axis === 'x' ? [minX, maxX] : [minY, maxY];
+    const max = axis === 'x' ? maxX : maxY;
     const overlap =
       Math.min(hit[start] + hit[length], otherHit[start] + otherHit[length]) -
       Math.max(hit[start], otherHit[start]);
     const direction = otherHit[start] + otherHit[length] / 2 >= hit[start] + hit[length] / 2 ? 1 : -1;
     // The floaters are pushed in opposite directions.
-    const roomOf = (floater: OverlayFloater, way: number) =>
-      way > 0 ? max - floater[axis] : floater[axis] - min;
+    const roomOf = (floater: OverlayFloater, way: number) => (way > 0 ? max - floater[axis] : floater[axis]);
     const room = (moving.back ? roomOf(one, -direction) : 0) + (moving.forth ? roomOf(other, direction) : 0);
-    const areAtOneEdge = [min, max].some((edge) =>
-      [one, other].every((floater) => isAt(floater[axis], edge)),
-    );
+    const areAtOneEdge = [0, max].some((edge) => [one, other].every((floater) => isAt(floater[axis], edge)));
     return { axis, overlap, distance: direction * (overlap + 1), hasRoom: room >= overlap + 1, areAtOneEdge };
   };
   const [x, y] = [along('x'), along('y')];

@@ -5,10 +5,8 @@ export interface Position {
   y: number;
 }
 
-/** The range for a bubble's top left corner. */
+/** The largest coordinates of a bubble's top left corner. The smallest are 0. */
 export interface FloaterBounds {
-  minX?: number;
-  minY?: number;
   maxX: number;
   maxY: number;
 }
@@ -32,8 +30,8 @@ export const clamp = (value: number, min: number, max: number) =>
   Math.min(Math.max(value, min), Math.max(min, max));
 
 export function clampToBounds<P extends Position>(position: P, bounds: FloaterBounds): P {
-  const { minX = 0, minY = 0, maxX, maxY } = bounds;
-  return { ...position, x: clamp(position.x, minX, maxX), y: clamp(position.y, minY, maxY) };
+  const { maxX, maxY } = bounds;
+  return { ...position, x: clamp(position.x, 0, maxX), y: clamp(position.y, 0, maxY) };
 }
 
 /** Whether a position is at an edge. Coordinates may differ by a fraction of a pixel. */
@@ -55,9 +53,9 @@ export function constrainDraggedPosition(
   bounds: FloaterBounds,
   previous?: Position,
 ): Position {
-  const { minX = 0, minY = 0, maxX, maxY } = bounds;
+  const { maxX, maxY } = bounds;
   const { x, y } = clampToBounds(position, bounds);
-  return { x: snapToEdge(x, previous?.x, minX, maxX), y: snapToEdge(y, previous?.y, minY, maxY) };
+  return { x: snapToEdge(x, previous?.x, 0, maxX), y: snapToEdge(y, previous?.y, 0, maxY) };
 }
 
 export const bubblesOverlap = (one: Position, other: Position) =>
@@ -65,8 +63,8 @@ export const bubblesOverlap = (one: Position, other: Position) =>
 
 /** The first free place, from the upper right downwards and then to the left. */
 export function findFreeFloaterSpot(floaters: readonly Position[], bounds: FloaterBounds): Position {
-  const { minX = 0, minY = 0, maxX, maxY } = bounds;
-  const start = { x: clamp(maxX - SPAWN_INSET, minX, maxX), y: clamp(SPAWN_INSET, minY, maxY) };
+  const { maxX, maxY } = bounds;
+  const start = { x: clamp(maxX - SPAWN_INSET, 0, maxX), y: clamp(SPAWN_INSET, 0, maxY) };
   for (let left = 0; left <= maxX + SPACING; left += SPACING) {
     for (let down = 0; down <= maxY + SPACING; down += SPACING) {
       const position = clampToBounds({ x: start.x - left, y: start.y + down }, bounds);

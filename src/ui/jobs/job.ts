@@ -50,7 +50,6 @@ export interface AiJobView extends AiJobLabels {
   /** Whether the writer can solve the problem in the settings of the connections. */
   isAboutConnections: boolean;
   errorKind?: LlmErrorKind;
-  retryOfJobId: string | null;
   canCancel: boolean;
   canRetry: boolean;
 }
@@ -71,7 +70,6 @@ export interface AiJobInput extends Partial<AiJobLabels> {
   id?: string;
   type: AiJobType;
   source: AiJobSource;
-  retryOfJobId?: string | null;
   /** Does the work. The job is completed when the promise resolves, and failed when it rejects. */
   run: (context: AiJobRunContext) => Promise<unknown>;
   /** Called once when the job ends, even if it was cancelled before it started. */

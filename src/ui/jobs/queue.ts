@@ -28,10 +28,10 @@ const CANCEL_TIMEOUT_MS = 250;
 
 export function enqueueAiJob(input: AiJobInput): string {
   const { id = crypto.randomUUID(), type, source, providerConnectionId = null } = input;
-  const { providerLabel = null, modelLabel = null, retryOfJobId = null } = input;
+  const { providerLabel = null, modelLabel = null } = input;
   const laneKey = providerConnectionId ?? DEFAULT_AI_JOB_LANE;
   jobs.set(id, {
-    ...{ id, type, source, providerConnectionId, providerLabel, modelLabel, retryOfJobId, laneKey, input },
+    ...{ id, type, source, providerConnectionId, providerLabel, modelLabel, laneKey, input },
     status: 'queued',
     subphase: null,
     createdAt: Date.now(),

@@ -41,7 +41,6 @@ export interface StructureActionsMenuProps {
   onCustomizePov?: () => void;
   onCompareRevisions?: () => void;
   onSaveVersion?: () => void;
-  compareDisabled?: boolean;
   summarizeSceneOptions?: {
     prompts: SummarizationPrompt[];
     promptsLoading: boolean;
@@ -106,7 +105,7 @@ function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: Men
       {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} menu={menu} />}
       {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} menu={menu} />}
       {onCompareRevisions && (
-        <MenuItem disabled={props.compareDisabled} onClick={menu.choose(onCompareRevisions)}>
+        <MenuItem onClick={menu.choose(onCompareRevisions)}>
           {text('compareRevisions_action_command')}
         </MenuItem>
       )}

@@ -9,14 +9,12 @@ type Position = Pick<NovelViewPosition, 'entryType' | 'entryId' | 'sceneId'>;
 export function novelOpenPath({
   novelId,
   viewPosition,
-  useSavedPosition = true,
 }: {
   novelId: string;
   viewPosition?: Position | null;
-  useSavedPosition?: boolean;
 }): string {
   const manuscript = `/novels/${novelId}/manuscript`;
-  if (!useSavedPosition || !viewPosition) return `${manuscript}/all`;
+  if (!viewPosition) return `${manuscript}/all`;
   const { entryType, entryId, sceneId } = viewPosition;
   if (entryType !== 'node') return `${manuscript}/${entryType}/${entryId}`;
   const query = new URLSearchParams({ entryType, nodeId: entryId, ...(sceneId && { sceneId }) });
@@ -27,32 +25,24 @@ export function novelOpenPath({
 interface NovelOpening {
   novelId: string;
   fallbackViewPosition?: Position | null;
-  useSavedPosition?: boolean;
 }
 
 /**
  * The path at which a novel opens. It reads the saved position, since the one from a list of novels may be outdated.
  */
-export async function resolveNovelOpenPath({
-  novelId,
-  fallbackViewPosition,
-  useSavedPosition = true,
-}: NovelOpening): Promise<string> {
+export async function resolveNovelOpenPath({ novelId, fallbackViewPosition }: NovelOpening): Promise<string> {
   let viewPosition = fallbackViewPosition;
-  let isRemembered = useSavedPosition;
   try {
-    if (isRemembered) {
-      const [preferences, saved] = await Promise.all([
-        bridge.novelPreferences.get(novelId),
-        bridge.novelViewPositions.get(novelId),
-      ]);
-      isRemembered = preferences.data?.rememberViewPosition !== false;
-      viewPosition = saved.data ?? viewPosition;
-    }
+    const [preferences, saved] = await Promise.all([
+      bridge.novelPreferences.get(novelId),
+      bridge.novelViewPositions.get(novelId),
+    ]);
+    const isRemembered = preferences.data?.rememberViewPosition !== false;
+    viewPosition = isRemembered ? (saved.data ?? viewPosition) : null;
   } catch (error) {
     console.warn('Failed to resolve latest novel view position', error);
   }
-  return novelOpenPath({ novelId, viewPosition, useSavedPosition: isRemembered });
+  return novelOpenPath({ novelId, viewPosition });
 }
 
 /** Reads the data of a novel and returns the path at which it opens. */

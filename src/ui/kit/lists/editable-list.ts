@@ -33,7 +33,6 @@ interface EditableListOptions<Row, Fields, Read> {
   text: (name: string) => string;
   /** The selector of the name field of a row. */
   nameField: (id: string) => string;
-  onStored?: () => void;
 }
 
 const none: never[] = [];
@@ -45,7 +44,7 @@ const none: never[] = [];
 export function useEditableList<Row extends { id: string }, Fields extends Partial<Row>, Read = Row[]>(
   options: EditableListOptions<Row, Fields, Read>,
 ) {
-  const { name, list, begin, store, text, nameField, onStored } = options;
+  const { name, list, begin, store, text, nameField } = options;
   const { within = (change) => change as unknown as Change<Read> } = options;
   const changeList = useChange<Read>(name);
   const createRow = useCreation<Read>(name);
@@ -60,7 +59,6 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
   const storeChange = async (show: Change<Row[]>, request: () => Promise<unknown>, failure: string) => {
     try {
       await changeList(within(show), request);
-      onStored?.();
     } catch (error) {
       notifyFailure(failure, messageOf(error));
       // The row was deleted elsewhere. As long as it is shown, its unsaved name would keep the writer on the page.
@@ -82,7 +80,6 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
         request: () => store.create(row),
         draw: () => setAddedId(row.id),
         field: nameField(row.id),
-        onStored,
         onFailure: () => notifyFailure('createError'),
       });
     },

@@ -1,14 +1,5 @@
 import FormatColorReset from '@mui/icons-material/FormatColorReset';
-import {
-  Box,
-  Divider,
-  IconButton,
-  ListItemIcon,
-  Menu,
-  MenuItem,
-  type SxProps,
-  type Theme,
-} from '@mui/material';
+import { Box, Divider, IconButton, ListItemIcon, Menu, MenuItem } from '@mui/material';
 import type { LabelColor } from '#shared/records/labels';
 import { useTexts } from '../../i18n/use-texts';
 import { useMenu } from '../lists/menu';
@@ -22,7 +13,6 @@ interface ColorPickerMenuProps {
   colors?: typeof colorOptions;
   /** 'default' is a row of colours, 'compact' a button with a menu. */
   variant?: 'default' | 'compact';
-  sx?: SxProps<Theme>;
 }
 
 export function ColorPickerMenu({ variant = 'default', colors, ...props }: ColorPickerMenuProps) {
@@ -32,16 +22,13 @@ export function ColorPickerMenu({ variant = 'default', colors, ...props }: Color
 
 type PickerProps = Omit<ColorPickerMenuProps, 'variant'> & { colors: typeof colorOptions };
 
-function ColorRow({ value, onChange, colors, sx }: PickerProps) {
+function ColorRow({ value, onChange, colors }: PickerProps) {
   const text = useTexts('system.colorPicker');
   return (
     <Box
       role="group"
       aria-label={text('colorSelectorLabel_action_behavior')}
-      sx={[
-        { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 },
-        ...(Array.isArray(sx) ? sx : [sx]),
-      ]}
+      sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}
     >
       {colors.map((color) => (
         <ColorSwatch
@@ -65,7 +52,7 @@ function ColorRow({ value, onChange, colors, sx }: PickerProps) {
   );
 }
 
-function ColorButton({ value, onChange, colors, sx }: PickerProps) {
+function ColorButton({ value, onChange, colors }: PickerProps) {
   const text = useTexts('system.colorPicker');
   const menu = useMenu('color-picker-menu');
   const current = colors.find((color) => color.value === value);
@@ -75,7 +62,7 @@ function ColorButton({ value, onChange, colors, sx }: PickerProps) {
   return (
     <>
       <Tooltip title={label}>
-        <IconButton size="small" aria-label={label} {...menu.button} sx={sx}>
+        <IconButton size="small" aria-label={label} {...menu.button}>
           <Box
             sx={[dot, current ? { backgroundColor: colorPalette[current.value].backgroundColor } : noColor]}
           />

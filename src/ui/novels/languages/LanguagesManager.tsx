@@ -12,7 +12,7 @@ import { languageOrder } from '../language-choices';
 import { LanguageRow } from './LanguageRow';
 
 /** The editable list of languages for novels. */
-export function LanguagesManager({ showHeader = false }: { showHeader?: boolean }) {
+export function LanguagesManager() {
   const text = useTexts('system.settings.languages');
   const [locale] = useLocaleState();
   const { rows: languages, isPending, error, newId, ...changes } = useLanguages();
@@ -26,16 +26,6 @@ export function LanguagesManager({ showHeader = false }: { showHeader?: boolean 
   };
   return (
     <Card component="section" variant="outlined" aria-label={text('title')} sx={{ p: 2 }}>
-      {showHeader && (
-        <>
-          <Typography variant="h6" component="h2">
-            {text('title_settings_title')}
-          </Typography>
-          <Typography variant="body2" color="text.secondary">
-            {text('hint_settings_action_command')}
-          </Typography>
-        </>
-      )}
       <Box sx={{ display: 'flex', justifyContent: 'flex-end', gap: 1, mb: 2 }}>
         <Button onClick={sort}>{text('sort_action_command')}</Button>
         <Button ref={addButton} variant="contained" startIcon={<Add />} onClick={changes.add}>

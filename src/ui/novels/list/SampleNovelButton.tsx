@@ -1,4 +1,4 @@
-import { Button, type ButtonProps } from '@mui/material';
+import { Button } from '@mui/material';
 import { useState } from 'react';
 import { useNotify } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
@@ -16,11 +16,7 @@ async function nameOfMissingPrompt(error: unknown): Promise<string | undefined> 
 }
 
 /** Opens the sample novel of the program, which is created the first time. */
-export function SampleNovelButton({
-  label,
-  disabled,
-  ...button
-}: Omit<ButtonProps, 'onClick'> & { label?: string }) {
+export function SampleNovelButton() {
   const translate = useTexts();
   const notify = useNotify();
   const navigate = useLateNavigate();
@@ -50,8 +46,8 @@ export function SampleNovelButton({
   };
 
   return (
-    <Button variant="outlined" {...button} disabled={disabled} aria-disabled={isOpening} onClick={open}>
-      {label ?? translate('novels.list.toolbar.seeSampleNovel_action_command')}
+    <Button variant="outlined" aria-disabled={isOpening} onClick={open}>
+      {translate('novels.list.toolbar.seeSampleNovel_action_command')}
     </Button>
   );
 }

@@ -1,4 +1,4 @@
-import { Fade, Typography, type TypographyProps } from '@mui/material';
+import { Fade, Typography } from '@mui/material';
 import { useCallback, useEffect, useState } from 'react';
 import { useRecordContext } from 'react-admin';
 import { type FieldValues, useFormContext } from 'react-hook-form';
@@ -12,34 +12,32 @@ interface AutoSaveProps extends Pick<AutosaveOptions<FieldValues>, 'asRequest'> 
   statusKey: string;
   /** Stores the fields that were changed. */
   save: (changes: FieldValues) => Promise<unknown>;
-  /** The pause after the last change before a save, in milliseconds. */
-  debounce?: number;
-  /** The time for which "saved" is shown, in milliseconds; false shows it permanently. */
-  confirmationDuration?: number | false;
-  typographyProps?: TypographyProps;
 }
+
+/** The time for which "saved" is shown, in milliseconds. */
+const confirmationDuration = 3000;
 
 type Phase = 'idle' | 'saving' | 'saved';
 
 /** Saves the form around it while the writer edits it, and shows the status. */
-export function AutoSave({ confirmationDuration = 3000, typographyProps, ...saving }: AutoSaveProps) {
+export function AutoSave(saving: AutoSaveProps) {
   const { phase, failure, hideStatus } = useFormSaving(saving);
   useEffect(() => {
-    if (phase !== 'saved' || confirmationDuration === false) return;
+    if (phase !== 'saved') return;
     const timer = setTimeout(hideStatus, confirmationDuration);
     return () => clearTimeout(timer);
-  }, [phase, hideStatus, confirmationDuration]);
+  }, [phase, hideStatus]);
   const text = useTexts('raFormLayout.autosave');
   if (failure) {
     return (
-      <Typography role="status" variant="body2" color="error" {...typographyProps}>
+      <Typography role="status" variant="body2" color="error" sx={{ mt: 1.5 }}>
         {text('error', { error: failure })}
       </Typography>
     );
   }
   return (
     <Fade in={phase !== 'idle'}>
-      <Typography role="status" variant="body2" color="text.secondary" {...typographyProps}>
+      <Typography role="status" variant="body2" color="text.secondary" sx={{ mt: 1.5 }}>
         {text(phase === 'saving' ? 'saving' : 'last_saved_at')}
       </Typography>
     </Fade>
@@ -48,7 +46,7 @@ export function AutoSave({ confirmationDuration = 3000, typographyProps, ...savi
 
 const noChanges: FieldValues = {};
 
-function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSaveProps) {
+function useFormSaving({ statusKey, save, asRequest }: AutoSaveProps) {
   const [{ phase, failure }, setState] = useState<{ phase: Phase; failure?: string }>({ phase: 'idle' });
   const { watch, getValues, getFieldState, setValue, trigger, resetField, formState } = useFormContext();
   const record = useRecordContext() ?? noChanges;
@@ -85,7 +83,6 @@ function useFormSaving({ statusKey, save, asRequest, debounce = 3000 }: AutoSave
   const { change } = useAutosaver<FieldValues>({
     statusKey,
     stored: noChanges,
-    delay: debounce,
     isSame: (changes) => Object.keys(changes).length === 0,
     save: store,
     asRequest,

@@ -38,10 +38,8 @@ export function NovelSettingsForm({ name, children }: { name: string; children: 
         {children}
         <AutoSave
           statusKey={`novel-${name}-${novel.id}`}
-          debounce={500}
           save={save}
           asRequest={(changes) => requestOf(novels.update, novel.id, patchOf(changes))}
-          typographyProps={{ sx: { mt: 1.5 } }}
         />
       </Form>
     </Card>

@@ -33,7 +33,7 @@ interface SteadyEditorProps {
   fieldKey?: string;
 }
 
-const plain = { showDragHandle: false, showBubbleMenu: false, showSectionButton: false };
+const plain = { showDragHandle: false, showBubbleMenu: false };
 
 /** The rich-text field of notes and lore entries: a text in a frame, with its formatting above it. */
 export function SteadyEditor({
