@@ -120,6 +120,7 @@ export class AiOrchestrator {
 
   /** The messages that would be sent, and the problems in them. */
   async previewPrompt(payload: unknown): Promise<PromptRenderResult> {
+    await this.savePages();
     const { context, prompt, request } = this.findProse(payload);
     const options = { validate: true };
     const rendered = await this.renderer.render(prompt, context, request.inputValues, options);

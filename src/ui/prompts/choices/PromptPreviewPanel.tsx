@@ -7,7 +7,6 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { rawMessageOf } from '../../kit/errors';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
-import { useSavingRegister } from '../../kit/saving/SavingStatusProvider';
 import type { PromptInputValues } from './input-values';
 import { PromptPreviewMessage } from './PromptPreviewMessage';
 
@@ -28,14 +27,9 @@ const renderErrorLine = /^--- TAMBERPROMPT RENDER ERROR: .+ ---$/gm;
 /** The exact text that the model would get. */
 export function PromptPreviewPanel(request: PreviewRequest) {
   const { sceneId, beatNodeId, promptId, inputValues, model } = request;
-  const { ensureSaved } = useSavingRegister();
   const { data, error, isLoading } = useQuery({
     queryKey: ['promptPreview', { sceneId, beatNodeId, promptId, inputValues, model }],
-    // The program renders the saved prompt, so unsaved edits must be saved first.
-    queryFn: async () => {
-      await ensureSaved();
-      return (await bridge.ai.previewPrompt(request)).data;
-    },
+    queryFn: async () => (await bridge.ai.previewPrompt(request)).data,
     enabled: Boolean(sceneId && beatNodeId && promptId),
     // A component that is missing stays missing, so that failure is shown at once.
     retry: (failures, reason) => failures < 2 && !rawMessageOf(reason).includes(COMPONENT_ERROR_PREFIX),
