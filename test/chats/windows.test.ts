@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
 import { delayAnswer } from '../support/delayed-requests';
@@ -147,6 +147,31 @@ test('the writer goes on with a question after merging the window in which they 
   await type(window, 'Who rang');
   await merge(window);
   await main.keyboard.type(' it?');
+  await holds(main, 'Who rang it?');
+});
+
+test('letters that still reach a merged window while it closes stand before those typed in the main window', async () => {
+  const window = await detach('Plot');
+  await type(window, 'Who');
+  const { browser } = program.program.desktop.connection;
+  const send = browser.send.bind(browser);
+  const [isClosing, beginClosing] = deferred();
+  const [isTyped, letGo] = deferred();
+  const sending = vi.spyOn(browser, 'send').mockImplementation(async (command, ...rest) => {
+    const sendNow = () => send(command, ...rest);
+    if (command !== 'Target.closeTarget') return sendNow();
+    beginClosing();
+    isTyped.then(sendNow);
+    // The browser answers before the window has closed.
+    return { success: true };
+  });
+  await click(window, 'Merge chat back to the main window');
+  await isClosing;
+  await main.keyboard.type(' it?');
+  await window.keyboard.type(' rang');
+  letGo();
+  await untilOneWindow();
+  sending.mockRestore();
   await holds(main, 'Who rang it?');
 });
 

@@ -73,11 +73,12 @@ export class DetachedChats {
   async closeDetachedChatWindow(conversationId: string): Promise<boolean> {
     const window = this.detached.get(conversationId);
     if (!window) return false;
-    const isMerged = this.merging.has(conversationId);
+    // The writer can type in the window until it is gone, which is later than the browser's answer.
+    const gone = new Promise<void>((resolve) => window.onGone(resolve));
+    // Their next letters are for the main window, which keeps them until it has the whole question.
+    if (this.merging.has(conversationId)) await this.windows.main?.focus();
     await window.close();
-    // No other window shows the chat before, because the writer may still be typing in this one.
-    this.unbind(window);
-    if (isMerged) await this.windows.main?.focus();
+    await gone;
     return true;
   }
 
