@@ -8,6 +8,7 @@ import {
   SceneRevisionCreateInput,
   type SceneRevisionSource,
 } from '#shared/records/revisions';
+import type { UndoDirection } from '#shared/records/undo';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -27,7 +28,6 @@ import { addRevision, newestRevision, revisionWithOtherText, revisionWithText } 
 import { novelIdOf } from './structure';
 import { moveToState, recordEditorStep } from './undo/editor-steps';
 import { recordChange } from './undo/record-change';
-import type { Direction } from './undo/undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
@@ -212,7 +212,7 @@ export class SceneRevisionsModel extends RecordModel<
     if ((this.current(sceneId) ?? newestRevision(this.db, sceneId))?.contentHash === hash) return;
     const existing = !this.typedTexts.has(sceneId) && revisionWithText(this.db, sceneId, hash);
     // After a crash between an undo or redo in the editor and its save, the history is ahead of the text.
-    const moveBack = (direction: Direction) =>
+    const moveBack = (direction: UndoDirection) =>
       existing &&
       moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }, direction);
     if (moveBack('redo') || moveBack('undo')) return;
@@ -318,7 +318,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Stores a revision of a text that the writer has reached by undo or redo in the editor. */
-  storeEditorStep(sceneId: string, content: EditorDocument | null, direction: Direction): void {
+  storeEditorStep(sceneId: string, content: EditorDocument | null, direction: UndoDirection): void {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
     if (!current || current.contentHash === document.contentHash) return;

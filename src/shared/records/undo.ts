@@ -62,12 +62,14 @@ export interface UndoHistoryEntry {
   hasChangedNothing?: boolean;
 }
 
+export type UndoDirection = 'undo' | 'redo';
+
 export type ChangedThing = Pick<UndoHistoryEntry, 'entityType' | 'entityId'>;
 export type KindOfChange = ChangedThing & Pick<UndoHistoryEntry, 'actionType'>;
 
 export interface UndoHistoryListParams {
   novelId?: string | null;
-  status?: 'undo' | 'redo';
+  status?: UndoDirection;
   limit?: number;
   /** The number of newest entries to skip. */
   offset?: number;
@@ -88,5 +90,5 @@ export interface UndoRedoRequest {
 export interface SceneRevisionSyncRequest {
   sceneId: string;
   content: unknown;
-  direction?: 'undo' | 'redo';
+  direction?: UndoDirection;
 }

@@ -8,6 +8,7 @@ import IconButton from '@mui/material/IconButton';
 import ToggleButton from '@mui/material/ToggleButton';
 import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
+import type { UndoDirection } from '#shared/records/undo';
 import { useTexts } from '../i18n/use-texts';
 import { Tooltip } from '../kit/look/Tooltip';
 
@@ -66,7 +67,7 @@ export function MarkToggle({ editor, name }: MarkToggleProps) {
 
 interface HistoryButtonsProps {
   editor: Editor | null;
-  onStep: (step: 'undo' | 'redo') => void;
+  onStep: (step: UndoDirection) => void;
 }
 
 export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {

@@ -5,6 +5,7 @@ import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
 import type { ComponentType, ReactNode } from 'react';
 import { countWhitespaceWords } from '#shared/documents/index';
+import type { UndoDirection } from '#shared/records/undo';
 import { useTexts } from '../i18n/use-texts';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../kit/window-events';
@@ -36,7 +37,7 @@ export function SelectionBubbleMenu({ editor, sceneId, tools }: SelectionBubbleM
   const { doc, selection } = editor.state;
   const wordCount = countWhitespaceWords(doc.textBetween(selection.from, selection.to, '\n'));
   const undoActions = useOptionalUndoActions();
-  const stepThroughHistory = (step: 'undo' | 'redo') => {
+  const stepThroughHistory = (step: UndoDirection) => {
     editor.view.focus();
     if (!undoActions) editor.commands[step]();
     else if (step === 'undo') undoActions.handleUndoRequest();

@@ -5,6 +5,7 @@ import type { ResolvedPos } from '@tiptap/pm/model';
 import type { Plugin, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { createContentComponent } from '@tiptap/react';
+import type { UndoDirection } from '#shared/records/undo';
 
 /**
  * All uses of undocumented parts of Tiptap and ProseMirror, which may change in any version. `package.json` therefore
@@ -23,7 +24,7 @@ export const isHistory = (plugin: Plugin) =>
   (plugin as unknown as { key: string }).key.startsWith('history$');
 
 /** Whether a transaction is an undo or a redo in the editor's own history. */
-export const historyStep = (transaction: Transaction): 'undo' | 'redo' | undefined =>
+export const historyStep = (transaction: Transaction): UndoDirection | undefined =>
   isHistoryTransaction(transaction) ? (transaction.getMeta('history$').redo ? 'redo' : 'undo') : undefined;
 
 /** Makes the undo history add a change to its last step, as it does with the changes that plugins append. */

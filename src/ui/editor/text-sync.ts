@@ -6,10 +6,10 @@ import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import type { AppliedChange } from '#shared/records/revisions';
 import type { TextEdit, TextSave } from '#shared/records/text-edit';
-import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
+import type { ChangedThing, UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { isSameValue } from '#shared/same-value';
 import { beforeChange } from '../kit/records/pending-changes';
-import { type AutosaveOptions, type EditSaver, type HistoryStep, useAutosaver } from '../kit/saving/autosave';
+import { type AutosaveOptions, type EditSaver, useAutosaver } from '../kit/saving/autosave';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
@@ -246,7 +246,7 @@ export function useTextSync({
      * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text of a scene do
      * not count, because revisions leave it out.
      */
-    change(text: EditorDocument): HistoryStep | undefined {
+    change(text: EditorDocument): UndoDirection | undefined {
       const before = previousText.current;
       const now = ownText(editor);
       previousText.current = now;

@@ -4,6 +4,7 @@ import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
+import type { UndoDirection } from '#shared/records/undo';
 import { historyStep, readPendingInput } from './library-internals';
 
 declare module '@tiptap/core' {
@@ -117,8 +118,8 @@ export const useEditorTransactionListener = (
 ) => useEditorEvent(editor, 'transaction', callback);
 
 /** Returns a function that tells, once for each change, whether it is an undo or redo in the editor. */
-export function useHistorySteps(editor: Editor | null): () => 'undo' | 'redo' | undefined {
-  const step = useRef<'undo' | 'redo'>(undefined);
+export function useHistorySteps(editor: Editor | null): () => UndoDirection | undefined {
+  const step = useRef<UndoDirection>(undefined);
   useEditorTransactionListener(editor, ({ transaction }) => {
     if (transaction.docChanged) step.current = historyStep(transaction);
   });

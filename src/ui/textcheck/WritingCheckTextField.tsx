@@ -3,6 +3,7 @@ import { UndoRedo } from '@tiptap/extensions';
 import { Slice } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import type { UndoDirection } from '#shared/records/undo';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { historyStep } from '../editor/library-internals';
@@ -22,7 +23,7 @@ import { type CheckContext, clearMarks, useTextChecker } from './text-checker';
 interface WritingCheckTextFieldProps extends Omit<CheckContext, 'isPlain'> {
   value: string;
   /** `step` is set when the change is an undo or a redo in the field. */
-  onChange: (text: string, step?: 'undo' | 'redo') => void;
+  onChange: (text: string, step?: UndoDirection) => void;
   label: string;
   placeholder?: string;
   disabled?: boolean;

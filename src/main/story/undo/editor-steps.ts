@@ -1,13 +1,17 @@
-import type { UndoHistoryEntry, UndoState } from '#shared/records/undo';
+import type { UndoDirection, UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { invert, type RowChange } from './row-changes';
-import type { Direction, UndoScope } from './undo-list';
+import type { UndoScope } from './undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
 
 // Text editors have an undo of their own, which goes back key by key. The functions here make the history follow it:
 // they mark its entries as undone or redone, and split an entry where the writer stops in the middle of it.
 
 /** Records that an undo or redo of the editor has changed a text. */
-export function recordEditorStep(undoLog: UndoHistoryModel, change: UndoDraft, direction: Direction): void {
+export function recordEditorStep(
+  undoLog: UndoHistoryModel,
+  change: UndoDraft,
+  direction: UndoDirection,
+): void {
   const state = (change.after ?? null) as UndoState;
   if (moveToState(undoLog, change, state, direction)) return;
   const { done, undone } = undoLog.getAdjacent(change);
@@ -30,7 +34,7 @@ export function moveToState(
   undoLog: UndoHistoryModel,
   scope: UndoScope,
   state: UndoState,
-  direction: Direction,
+  direction: UndoDirection,
 ): boolean {
   const { done, undone } = undoLog.listAround(scope);
   const [entries, side] = direction === 'undo' ? [done, 'before' as const] : [undone, 'after' as const];

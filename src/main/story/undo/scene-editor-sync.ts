@@ -1,9 +1,8 @@
 import type { EditorDocument } from '#shared/documents/index';
-import type { SceneRevisionSyncRequest, UndoHistoryEntry } from '#shared/records/undo';
+import type { SceneRevisionSyncRequest, UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { logger } from '../../storage/logging';
 import { revisionContent } from '../../storage/scene-text';
 import { hasSameText, type SceneRevisionsModel, textScope } from '../scene-revisions';
-import type { Direction } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
 const log = logger.child('UNDO_HISTORY_SERVICE');
@@ -17,7 +16,7 @@ export class SceneEditorSync {
    * The direction in which each scene's editor has left the last revision that it reached, or null if it is still
    * there.
    */
-  private readonly directions = new Map<string, Direction | null>();
+  private readonly directions = new Map<string, UndoDirection | null>();
 
   constructor(
     private readonly undoLog: UndoHistoryModel,
@@ -55,7 +54,7 @@ export class SceneEditorSync {
    * Ends the following when the text is saved. Returns null if the editor has stopped at a revision, otherwise the
    * direction in which it has left the last one; undefined if it has not moved.
    */
-  stop(sceneId: string): Direction | null | undefined {
+  stop(sceneId: string): UndoDirection | null | undefined {
     const direction = this.directions.get(sceneId);
     this.directions.delete(sceneId);
     return direction;

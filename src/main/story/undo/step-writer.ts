@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { dateOfChange } from '../../records/dates';
 import { same } from '../../records/patches';
 import type { Database } from '../../storage/database';
@@ -16,7 +16,6 @@ import { repairStructure } from './restored-structure';
 import { invert, join, type RowChange, rearrangedPart, rowIdOf } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
-import type { Direction } from './undo-list';
 import type { UndoHistoryModel } from './undo-log';
 
 export interface StoryServices extends IndexServices {
@@ -41,7 +40,7 @@ export class StepWriter {
   }
 
   /** Returns whether the writer can see a difference. */
-  async write(direction: Direction, entries: UndoHistoryEntry[]): Promise<boolean> {
+  async write(direction: UndoDirection, entries: UndoHistoryEntry[]): Promise<boolean> {
     for (const entry of entries) this.requireRows(direction, entry);
     let hasVisibleChange = false;
     await writeTogether(this.db, () => {
@@ -86,7 +85,7 @@ export class StepWriter {
    * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first
    * and redone afterwards, so that they can still be undone exactly. Returns everything that was written.
    */
-  private writeRows(direction: Direction, entries: UndoHistoryEntry[]): RowChange[] {
+  private writeRows(direction: UndoDirection, entries: UndoHistoryEntry[]): RowChange[] {
     const steps = this.rows.withDependentSteps(entries.map(({ id }) => id));
     const isAlone = steps.every(({ isRequested }) => isRequested);
     const undoneAt = direction === 'redo' && entries.find(isConversion)?.undoneAt;
@@ -116,7 +115,7 @@ export class StepWriter {
    * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could
    * not be made are kept with it for the next redo.
    */
-  private restore(direction: Direction, { id, novelId }: Step, { converts = false } = {}): RowChange[] {
+  private restore(direction: UndoDirection, { id, novelId }: Step, { converts = false } = {}): RowChange[] {
     const rows = this.rows.of(id);
     if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
     else this.restorer.redo(rows);
@@ -132,7 +131,7 @@ export class StepWriter {
   }
 
   /** Derives the rows of a step that an old version of the program has recorded without them. */
-  private requireRows(direction: Direction, entry: UndoHistoryEntry): void {
+  private requireRows(direction: UndoDirection, entry: UndoHistoryEntry): void {
     const { id, actionType } = entry;
     if (actionType === 'scene.content.revision' || this.rows.has(id)) return;
     const rows = rowsOfLegacyStep(this.db, entry);
@@ -141,12 +140,12 @@ export class StepWriter {
   }
 
   /** Documents are not among the rows of a step: scene texts are stored as revisions, notes in the history entries. */
-  private writeDocument(direction: Direction, entry: UndoHistoryEntry): void {
+  private writeDocument(direction: UndoDirection, entry: UndoHistoryEntry): void {
     if (entry.actionType === 'scene.content.revision') this.writeSceneText(direction, entry);
     if (entry.actionType === 'note.content') this.writeNoteText(direction, entry);
   }
 
-  private writeSceneText(direction: Direction, entry: UndoHistoryEntry): void {
+  private writeSceneText(direction: UndoDirection, entry: UndoHistoryEntry): void {
     const { sceneRevisions: revisions, scenes } = this.services;
     const { entityId: id, before, after } = entry;
     const other = direction === 'redo' && revisions.getCurrentUnless(id, before?.revisionId);
@@ -154,7 +153,7 @@ export class StepWriter {
     scenes.restoreText(id, String((direction === 'undo' ? before : after)?.revisionId));
   }
 
-  private writeNoteText(direction: Direction, entry: UndoHistoryEntry): void {
+  private writeNoteText(direction: UndoDirection, entry: UndoHistoryEntry): void {
     const { entityId: id, before, after } = entry;
     const note = this.db.select().from(notesTable).where(eq(notesTable.id, id)).get();
     if (!note) return;

@@ -29,8 +29,6 @@ import { addLabels } from './entry-labels';
 
 export type UndoRow = typeof history.$inferSelect;
 
-export type Direction = 'undo' | 'redo';
-
 /** One action on one record, such as the renaming of an act. */
 export type UndoScope = Pick<UndoHistoryEntry, 'entityType' | 'entityId' | 'actionType'>;
 

@@ -19,7 +19,7 @@ import {
 } from './undo-list';
 
 /*
- * An entry of the undo history is in one of three states:
+ * An entry of the undo history, also called a step, is in one of three states:
  *
  * - done: it can be undone.
  * - undone, with `undoneAt`: it can be redone.

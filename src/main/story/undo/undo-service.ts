@@ -3,6 +3,7 @@ import type {
   KindOfChange,
   SceneRevisionSyncRequest,
   UndoActionType,
+  UndoDirection,
   UndoHistoryEntry,
   UndoHistoryListParams,
   UndoRedoRequest,
@@ -132,7 +133,7 @@ export class UndoHistoryService {
    * Undoing these too lets the writer see the result. A step that itself removes a record needs none of them, and neither
    * does a new order.
    */
-  private withDeletions(direction: 'undo' | 'redo', range: UndoHistoryEntry[]): UndoHistoryEntry[] {
+  private withDeletions(direction: UndoDirection, range: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const needsNoDeletions = direction === 'undo' ? /create$|order$/ : /delete$|order$/;
     const records = range
       .filter(({ actionType }) => !needsNoDeletions.test(actionType))
@@ -163,7 +164,7 @@ export class UndoHistoryService {
 }
 
 /** The chapter or act to which the undo or redo of a move leads. */
-function placeAfter(direction: 'undo' | 'redo', { actionType, after }: UndoHistoryEntry): ChangedThing[] {
+function placeAfter(direction: UndoDirection, { actionType, after }: UndoHistoryEntry): ChangedThing[] {
   const side = direction === 'undo' ? 'from' : 'to';
   if (actionType === 'scene.move')
     return [{ entityType: 'chapter', entityId: String(after?.[`${side}ChapterId`]) }];

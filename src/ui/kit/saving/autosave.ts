@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { isGone } from '#shared/errors';
 import type { TextEdit } from '#shared/records/text-edit';
+import type { UndoDirection } from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { messageOf } from '../errors';
 import { hasUnstoredRecords } from '../records/unstored-records';
@@ -18,9 +19,6 @@ import { forgetRequest, keepRequest } from './unsent-requests';
  *   from which it continues, so that the program notices if the first save has failed.
  * - failed: the value is sent again until it is stored, even if the field is no longer on the page.
  */
-
-/** Whether a value comes from an undo or a redo in the field itself. */
-export type HistoryStep = 'undo' | 'redo';
 
 /** How the writer has reached a value. The program needs it to merge changes that others have made meanwhile. */
 export interface FieldEdit<Value> extends Pick<TextEdit, 'step' | 'isAhead'> {
@@ -130,7 +128,7 @@ export class EditSaver<Value> {
   private sent: Value | typeof unknown;
   /** The last stored value that the writer has seen. */
   private saved: Value;
-  private step: HistoryStep | undefined;
+  private step: UndoDirection | undefined;
   private hasFailed = false;
   private edits = 0;
   private savedEdits = 0;
@@ -166,7 +164,7 @@ export class EditSaver<Value> {
     return this.unanswered > 0;
   }
 
-  readonly change = (next: Value | ((current: Value) => Value), step?: HistoryStep) => {
+  readonly change = (next: Value | ((current: Value) => Value), step?: UndoDirection) => {
     const value = next instanceof Function ? next(this.value) : next;
     // The writer may undo and then go on typing. The text between is saved, or both would look like one change.
     const changesDirection = Boolean(step) !== Boolean(this.step);

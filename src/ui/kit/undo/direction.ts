@@ -1,8 +1,7 @@
 import { letterOf } from '#shared/keyboard';
+import type { UndoDirection } from '#shared/records/undo';
 
-export type Direction = 'undo' | 'redo';
-
-export function directionOf(event: KeyboardEvent): Direction | null {
+export function directionOf(event: KeyboardEvent): UndoDirection | null {
   if (!event.ctrlKey && !event.metaKey) return null;
   const letter = letterOf(event);
   if (letter === 'y') return 'redo';

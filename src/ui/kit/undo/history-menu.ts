@@ -1,17 +1,16 @@
 import { createRef } from 'react';
 import { flushSync } from 'react-dom';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { nextInput } from '../keys/key-queue';
 import { isText } from '../keys/writing-place';
 import { Store } from '../store';
-import type { Direction } from './direction';
 
 /** The steps that can be undone and redone, newest first. */
-type HistoryLists = Record<Direction, UndoHistoryEntry[]>;
+type HistoryLists = Record<UndoDirection, UndoHistoryEntry[]>;
 
 interface OpenMenu {
-  direction: Direction;
+  direction: UndoDirection;
   /** The button below which the menu opens. */
   anchor: HTMLElement;
   isOpenedByKey: boolean;
@@ -47,7 +46,7 @@ export class HistoryMenu {
   };
 
   /** Opens the menu below a button that the writer has clicked, once `saved` has settled. */
-  async open(direction: Direction, anchor: HTMLElement, saved: Promise<unknown>) {
+  async open(direction: UndoDirection, anchor: HTMLElement, saved: Promise<unknown>) {
     const thisMenu = {};
     this.awaited = thisMenu;
     const listsRead = saved.catch(console.warn).then(this.readLists);
@@ -60,7 +59,7 @@ export class HistoryMenu {
    * Opens the menu in place of a step that the writer would not see. A writer who has continued does not want it, but an
    * Enter outside of a text may be for it.
    */
-  async openByKey(direction: Direction) {
+  async openByKey(direction: UndoDirection) {
     const next = nextInput();
     const mayBeForMenu = next?.key?.key === 'Enter' && !isText(next.key.target as Element);
     if (next && !mayBeForMenu) return;
@@ -74,7 +73,7 @@ export class HistoryMenu {
    * Closes the menu when the writer types a letter, undoes or redoes. The key goes to the text in which they were before,
    * and chooses no step in the menu.
    */
-  closeForKey(key: KeyboardEvent, direction: Direction | null) {
+  closeForKey(key: KeyboardEvent, direction: UndoDirection | null) {
     if (isText(key.target as Element)) this.awaited = null;
     const isLetter = key.key.length === 1 && !key.ctrlKey && !key.metaKey && !key.altKey;
     if (!this.opened.read() || !(isLetter || direction)) return;

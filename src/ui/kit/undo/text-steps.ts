@@ -1,9 +1,8 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tiptap/pm/history';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
-import type { Direction } from './direction';
 import { goToChange, hasFocus } from './go-to-change';
 
 /** A step in the own history of an editor. */
@@ -27,7 +26,7 @@ const opposite = { undo: 'redo', redo: 'undo' } as const;
 /** Makes further letters in the same text a new step. */
 const endStep = ({ editor }: TextStep) => editor.view.dispatch(closeHistory(editor.state.tr));
 
-function isNextStepInSight({ view, state }: Editor, direction: Direction): boolean {
+function isNextStepInSight({ view, state }: Editor, direction: UndoDirection): boolean {
   if (view.dom.contains(document.activeElement)) return true;
   if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
   let place: number | null = null;
@@ -41,10 +40,10 @@ function isNextStepInSight({ view, state }: Editor, direction: Direction): boole
 
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
-  private readonly steps: Record<Direction, TextStep[]> = { undo: [], redo: [] };
+  private readonly steps: Record<UndoDirection, TextStep[]> = { undo: [], redo: [] };
   private readonly editors = new Map<Editor, IsTyped>();
   /** The last request that may have added anything else to what can be undone or redone. */
-  private readonly lastChange: Record<Direction, number> = { undo: 0, redo: 0 };
+  private readonly lastChange: Record<UndoDirection, number> = { undo: 0, redo: 0 };
   /** The entries of the story's history that the program has undone or redone. No editor has them as steps. */
   readonly restored = new Set<string>();
 
@@ -75,7 +74,7 @@ export class TextSteps {
     return editor && this.editors.has(editor) ? editor : undefined;
   }
 
-  newest(direction: Direction): TextStep | undefined {
+  newest(direction: UndoDirection): TextStep | undefined {
     return this.steps[direction].at(-1);
   }
 
@@ -94,7 +93,7 @@ export class TextSteps {
   }
 
   /** Whether the newest step of a text comes next for certain, without asking the program. */
-  isNext(direction: Direction): boolean {
+  isNext(direction: UndoDirection): boolean {
     const step = this.newest(direction);
     return step !== undefined && step.request >= this.lastChange[direction] && this.isInSight(direction);
   }
@@ -103,7 +102,7 @@ export class TextSteps {
    * The entries of the story's history whose turn is before the newest step of a text. Those that contain the same words
    * as steps of an editor are left out, and after further typing they cannot be redone.
    */
-  entriesBefore(direction: Direction, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
+  entriesBefore(direction: UndoDirection, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
     const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
     const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
     const isOther = (entry: UndoHistoryEntry) =>
@@ -115,7 +114,7 @@ export class TextSteps {
   }
 
   /** Whether the writer sees a place that the newest step changes. Moved words have left one and have come to another. */
-  isInSight(direction: Direction): boolean {
+  isInSight(direction: UndoDirection): boolean {
     const newest = this.newest(direction)!;
     const { move } = newest;
     const parts = move ? this.steps[direction].filter((step) => step.move === move) : [newest];
@@ -126,7 +125,7 @@ export class TextSteps {
    * Undoes or redoes the newest step. Returns false if that has changed no text, because a rewriting has replaced the
    * words of the step.
    */
-  take(direction: Direction): boolean {
+  take(direction: UndoDirection): boolean {
     const { editor, move } = this.newest(direction)!;
     const { doc } = editor.state;
     const hadFocus = hasFocus(editor);
@@ -143,7 +142,7 @@ export class TextSteps {
   }
 
   /** Notes that an editor has undone or redone its last step, for the undo key or for a button of its toolbar. */
-  private moveStep(direction: Direction, editor: Editor) {
+  private moveStep(direction: UndoDirection, editor: Editor) {
     const step = this.steps[direction].findLast((other) => other.editor === editor);
     if (!step) return;
     this.steps[direction] = this.steps[direction].filter((other) => other !== step);

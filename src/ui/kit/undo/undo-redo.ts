@@ -4,7 +4,13 @@ import type { Node as TextNode } from '@tiptap/pm/model';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Scene } from '#shared/records/structure';
-import type { ChangedThing, KindOfChange, UndoHistoryEntry, UndoRedoRequest } from '#shared/records/undo';
+import type {
+  ChangedThing,
+  KindOfChange,
+  UndoDirection,
+  UndoHistoryEntry,
+  UndoRedoRequest,
+} from '#shared/records/undo';
 import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
 import { untilComposed } from '../keys/composition';
@@ -15,7 +21,7 @@ import { readStoryAgain } from '../records/refreshers';
 import { sentEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
-import { type Direction, directionOf } from './direction';
+import { directionOf } from './direction';
 import { isInFocus, isInPage, isInSight, returnToText, undoesItself } from './focus-scope';
 import { goToChange, hasFocus } from './go-to-change';
 import { HistoryMenu, readHistory } from './history-menu';
@@ -34,7 +40,7 @@ import { TextSteps } from './text-steps';
 
 /** A press of undo or redo. */
 interface Press {
-  direction: Direction;
+  direction: UndoDirection;
   focusedAtPress: Element | null;
   /** The steps of the story that could be undone or redone at that moment, newest first. */
   entries: UndoHistoryEntry[];
@@ -49,7 +55,7 @@ interface UndoRedoState {
   editorCanUndo: boolean;
   editorCanRedo: boolean;
   /** The direction of a slow step under way. The page shows it, because the writer's keys wait for the step. */
-  underWay: Direction | null;
+  underWay: UndoDirection | null;
 }
 
 /** The delay before a step under way is shown, in milliseconds. A sign that appears only for a moment would disturb. */
@@ -101,7 +107,7 @@ export class UndoRedo {
   readonly subscribe = this.changed.subscribe;
 
   /** Opens the menu when everything is saved, so that the newest words are part of the history. */
-  readonly openMenu = (direction: Direction, anchor: HTMLElement) =>
+  readonly openMenu = (direction: UndoDirection, anchor: HTMLElement) =>
     void this.menu.open(direction, anchor, this.saving.ensureSaved());
 
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
@@ -150,7 +156,7 @@ export class UndoRedo {
   };
 
   /** Runs a step after all earlier keys. Later keys wait for it. */
-  private enqueue(direction: Direction, work: () => Promise<void>): Promise<void> {
+  private enqueue(direction: UndoDirection, work: () => Promise<void>): Promise<void> {
     const run = async () => {
       this.stepsUnderWay += 1;
       const telling = setTimeout(() => this.set({ underWay: direction }), tellAfter);
@@ -169,11 +175,11 @@ export class UndoRedo {
     return new Promise((resolve) => afterKeys(() => run().then(resolve)));
   }
 
-  private tellFailure(direction: Direction) {
+  private tellFailure(direction: UndoDirection) {
     this.notify(`history.errors.${direction}Failed_undo_redo`, { type: 'warning' });
   }
 
-  private undoOrRedo(direction: Direction, focusedAtPress = document.activeElement) {
+  private undoOrRedo(direction: UndoDirection, focusedAtPress = document.activeElement) {
     // The last letters of a plain field are not saved yet. They come before the steps of the texts.
     if (!this.texts.editorAround(focusedAtPress)) this.saving.saveNow();
     // The editor's own step runs at once, so that the next letter is typed into the resulting text.
@@ -252,7 +258,7 @@ export class UndoRedo {
     );
   }
 
-  private stepById(direction: Direction, id: string, shown?: Promise<unknown>) {
+  private stepById(direction: UndoDirection, id: string, shown?: Promise<unknown>) {
     return this.enqueue(direction, async () => {
       await shown;
       const saveError = await this.trySaving();
@@ -269,7 +275,7 @@ export class UndoRedo {
       (error) => error,
     );
 
-  private async restore(direction: Direction, request: UndoRedoRequest, step?: UndoHistoryEntry) {
+  private async restore(direction: UndoDirection, request: UndoRedoRequest, step?: UndoHistoryEntry) {
     if (isComposing()) {
       await untilComposed();
       // The half-composed text may have been saved. The field is now as it was before.
@@ -344,7 +350,7 @@ async function focusAfterNextFrame(): Promise<Element | null> {
  * Whether a step would delete a scene with text or a lore entry. A key alone must not do that, so the menu opens
  * instead.
  */
-async function deletesText(direction: Direction, { actionType, entityId }: UndoHistoryEntry) {
+async function deletesText(direction: UndoDirection, { actionType, entityId }: UndoHistoryEntry) {
   if (actionType === (direction === 'undo' ? 'lore.entry.create' : 'lore.entry.delete')) return true;
   if (actionType !== (direction === 'undo' ? 'scene.create' : 'scene.delete')) return false;
   const [scene] = (await bridge.scenes.getTexts([entityId])).data;
@@ -356,7 +362,7 @@ const changedWith = async (entry: UndoHistoryEntry): Promise<KindOfChange[]> =>
   entry.groupId ? (await bridge.undoHistory.listGroup(entry.groupId)).data : [entry];
 
 /** Whether a restored prompt lacks a model, because the connection of that model was deleted. */
-async function lacksModels(direction: Direction, { entityId, before, after }: UndoHistoryEntry) {
+async function lacksModels(direction: UndoDirection, { entityId, before, after }: UndoHistoryEntry) {
   const { models = [] } = ((direction === 'undo' ? before : after) ?? {}) as Partial<Prompt>;
   const { data: prompt } = await bridge.prompts.getOne(entityId);
   return (prompt?.models?.length ?? models.length) < models.length;

@@ -4,13 +4,12 @@ import Undo from '@mui/icons-material/Undo';
 import { Box, CircularProgress, IconButton, ListItemText, Menu, MenuItem } from '@mui/material';
 import { type UIEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useLocaleState } from 'react-admin';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { useTexts } from '../../i18n/use-texts';
 import { inTightBar, noDrag } from '../../kit/bars/WindowTitleBar';
 import { bridge } from '../../kit/bridge';
 import { Tooltip } from '../../kit/look/Tooltip';
 import { useStore } from '../../kit/store';
-import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { useLatestNovel } from '../../novel/NovelEditorProvider';
 import { historyActionLabel, historyDetails } from './history-labels';
@@ -26,7 +25,7 @@ export const UndoRedoButtons = () => (
   </Box>
 );
 
-function HistoryControls({ direction }: { direction: Direction }) {
+function HistoryControls({ direction }: { direction: UndoDirection }) {
   const history = useUndoRedo();
   const [canStep, step] =
     direction === 'undo'
@@ -69,7 +68,7 @@ function HistoryControls({ direction }: { direction: Direction }) {
   );
 }
 
-function HistoryMenu({ direction }: { direction: Direction }) {
+function HistoryMenu({ direction }: { direction: UndoDirection }) {
   const { menu } = useUndoRedo();
   const opened = useStore(menu.opened);
   const anchor = opened?.direction === direction ? opened.anchor : null;
@@ -138,7 +137,7 @@ function useStableEntries(entries: UndoHistoryEntry[], anchor: HTMLElement | nul
 }
 
 /** Loads older entries while the writer scrolls. */
-function useOlder(newest: UndoHistoryEntry[], direction: Direction, anchor: HTMLElement | null) {
+function useOlder(newest: UndoHistoryEntry[], direction: UndoDirection, anchor: HTMLElement | null) {
   const [older, setOlder] = useState<UndoHistoryEntry[]>([]);
   const isReading = useRef(false);
   useEffect(() => {

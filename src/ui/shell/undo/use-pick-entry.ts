@@ -1,10 +1,9 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
-import type { UndoActionType, UndoHistoryEntry } from '#shared/records/undo';
+import type { UndoActionType, UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { returnToWriting } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
-import type { Direction } from '../../kit/undo/direction';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { prepareNovel } from '../../novels/open-path';
 
@@ -25,7 +24,7 @@ const seenOnStoryboard: UndoActionType[] = [
 export function usePickEntry() {
   const { undoById, redoById, menu } = useUndoRedo();
   const show = useShowEntry();
-  return async (entry: UndoHistoryEntry, direction: Direction) => {
+  return async (entry: UndoHistoryEntry, direction: UndoDirection) => {
     menu.close();
     const [step, returning] = direction === 'undo' ? [undoById, '.delete'] : [redoById, '.create'];
     const isOpened = ['note', 'lore_entry', 'scene'].includes(entry.entityType);
@@ -51,7 +50,7 @@ function useShowEntry() {
     seenEverywhere.includes(actionType) ||
     (matchPath('/novels/:novelId/storyboard', pathname) !== null && seenOnStoryboard.includes(actionType));
 
-  return async (entry: UndoHistoryEntry, direction: Direction) => {
+  return async (entry: UndoHistoryEntry, direction: UndoDirection) => {
     const { entityType, entityId, actionType } = entry;
     const removesScene = actionType === (direction === 'undo' ? 'scene.create' : 'scene.delete');
     const novelId = entry.novelId ?? openNovelId;
