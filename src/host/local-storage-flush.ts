@@ -22,10 +22,14 @@ export class LocalStorageFlush {
     this.folder = join(profileFolder, 'Default', 'Local Storage', 'leveldb');
   }
 
-  /** Stores a mark in the page's local storage; `run` evaluates a script there. */
+  /**
+   * Stores a mark in the page's local storage; `run` evaluates a script there. The browser would send `pagehide` only when
+   * it closes the page. What the page stores then has to be there before the mark.
+   */
   async leaveMark(run: (script: string) => Promise<unknown>) {
     const mark = randomUUID();
-    const marking = run(`localStorage.setItem('tamberlyn.lastMark', '${mark}'); true`);
+    const script = `dispatchEvent(new Event('pagehide')); localStorage.setItem('tamberlyn.lastMark', '${mark}'); true`;
+    const marking = run(script);
     const isMarked = await Promise.race([marking, wait(MARK_TIMEOUT_MS, false, { ref: false })]);
     if (isMarked) this.mark = mark;
   }

@@ -83,6 +83,28 @@ test('the caret returns to the end of the last paragraph, even if the text has g
   expect(await shown(second.page, scene)).toBe('Fog, and more fog.The river rose in the night.');
 });
 
+test('the next start goes on at the latest caret, even if the program ends right after a click elsewhere', async () => {
+  const startAgain = restarts();
+  const first = await startAgain();
+  const { novelId, sceneIds } = await writeNovel(first, paragraphs('Fog.', 'The river', 'Nobody'));
+  const [scene] = sceneIds as [string];
+  await open(first.page, `#/novels/${novelId}/manuscript/all`, scene);
+  await putCaretAfter(first.page, scene, 'The river');
+  await first.page.keyboard.type(' rose.');
+  const remembered = () =>
+    first.page.evaluate((id) => localStorage.getItem(`manuscript.place:${id}`), novelId);
+  await eventually(async () => expect(await remembered()).toContain('"position":22'));
+  await putCaretAfter(first.page, scene, 'Nobody');
+  await first.page.keyboard.type(' sle');
+  await first.stop();
+
+  const second = await startAgain();
+  await second.page.locator('::-p-text(The Weir)').click();
+  await second.page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
+  await second.page.keyboard.type('pt.');
+  expect(await shown(second.page, scene)).toBe('Fog.The river rose.Nobody slept.');
+});
+
 test('moving through another scene with Tab does not change the stored caret', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('Low'), paragraphs('High'));
   const [one, two] = sceneIds as [string, string];

@@ -9,7 +9,6 @@ import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
 import { focusText, isReturnAwaited, takeReturnMode } from '../kit/keys/focus-new-field';
 import { isTextDue } from '../kit/keys/key-queue';
-import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { returnToPlace } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { type NovelStructure, type StructureScene, scenesOf } from '../novel/novel-structure';
@@ -90,7 +89,6 @@ export function useRememberedPlace(options: RememberedPlace) {
   const { id: novelId, structureMode } = structure;
   const { key, pathname, search } = useLocation();
   const { texts } = useLatestNovel();
-  const { registerSaveHandler } = useSavingRegister();
   const { settings } = useFormatSettings();
   const isRemembered = settings.rememberCursorPosition !== false;
   const { isOutlineSidebarOpen } = useOutlineSidebar();
@@ -115,19 +113,14 @@ export function useRememberedPlace(options: RememberedPlace) {
   useLayoutEffect(() => {
     if (!isReady) return;
     const entry = placeKey(navigation.currentEntry!.key);
-    const end = place.follow(text.current!, {
+    return place.follow(text.current!, {
       novelId,
       entry,
       view: viewIn(pathname),
       mayBeSaved,
       isRemembered,
     });
-    const unregister = registerSaveHandler('view-position', place.save);
-    return () => {
-      unregister();
-      end();
-    };
-  }, [mayBeSaved, isRemembered, isReady, key, novelId, registerSaveHandler]);
+  }, [mayBeSaved, isRemembered, isReady, key, novelId]);
   /** Gives a scene its editor before all others, even if it is the last one of a long novel. */
   const hurry = async (sceneId: string) => {
     if (texts.stored(sceneId) === undefined) await texts.readAround(scenesOf(structure), sceneId);
@@ -196,6 +189,7 @@ class PagePlace {
     // The place at which the page has opened is saved too.
     this.saveSoon();
     document.addEventListener('scrollend', this.saveIfScrolled);
+    window.addEventListener('pagehide', this.save);
     const stopTracking = onTrackedCaretChange(this.saveSoon);
     const observer = new ResizeObserver(() => {
       if (this.sizeOfText() !== this.size) this.keepLine();
@@ -205,6 +199,7 @@ class PagePlace {
     observer.observe(text);
     return () => {
       document.removeEventListener('scrollend', this.saveIfScrolled);
+      window.removeEventListener('pagehide', this.save);
       observer.disconnect();
       stopTracking();
       // The writer may leave right after scrolling. The text is still on the page.
