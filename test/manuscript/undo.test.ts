@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { scenes, scenesToLabels } from '#shared/channels/index';
 import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { enterTextAfter } from '../support/controls';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
@@ -376,6 +377,24 @@ test('the writer stays on the storyboard when the history menu undoes a new scen
   await page.locator('[role=menuitem] ::-p-text(Created scene)').click();
   await page.waitForSelector(card, { hidden: true });
   await page.waitForSelector('.scene-card');
+});
+
+test('after a step from the history the writer goes on in their text, or in the scene that the step shows', async () => {
+  const { novelId, sceneIds } = await writeNovel(program, paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await call('scenes.update', scene, { summary: 'They wait.' });
+  await call('scenes.update', scene, { subtitle: 'Ferry' });
+  await call('loreEntries.create', { novelId, name: 'Zoe' });
+  await program.go(`/novels/${novelId}/storyboard`);
+  await enterTextAfter(page, 'They wait');
+  // The card of the entry opens, and closes when the entry has gone.
+  await chooseAndType('undo', 'Created lore entry', ' for her');
+  await eventually(async () =>
+    expect(await call('scenes.getOne', scene)).toMatchObject({ data: { summary: 'They wait for her.' } }),
+  );
+  await chooseAndType('undo', 'Added scene subtitle', 'A ');
+  await page.waitForSelector(textIn(scene));
+  await eventually(async () => expect(await shown(page, scene)).toBe('A Low tide.'));
 });
 
 test('an undo in the text reverts the last label on the screen, although another scene was labelled since', async () => {

@@ -1,5 +1,7 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
+import { isText } from '../keys/writing-place';
 
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
@@ -14,17 +16,20 @@ globalThis.window?.addEventListener(
   true,
 );
 
-/** The texts of scenes in which the writer has been, the latest first. */
+/** The texts in which the writer has been, the latest first. */
 let visitedTexts: HTMLElement[] = [];
 globalThis.window?.addEventListener('focusin', ({ target }) => {
-  if (!(target as Element).matches('.scene-text .ProseMirror')) return;
+  if (!isText(target as Element) || !isInPage(target as Element)) return;
   const earlier = visitedTexts.filter((text) => text !== target && text.isConnected);
   visitedTexts = [target as HTMLElement, ...earlier];
 });
 
 /** Lets the writer go on in the last of these texts if the part in which they were has left the page. */
 export function returnToText() {
-  if (document.activeElement === document.body) visitedTexts.find(({ isConnected }) => isConnected)?.focus();
+  if (document.activeElement !== document.body) return;
+  const text: TiptapEditorHTMLElement | undefined = visitedTexts.find(({ isConnected }) => isConnected);
+  // An editor puts the caret where it was. The browser alone would put it at the start.
+  (text?.editor?.view ?? text)?.focus();
 }
 
 /** Whether an element is part of the page itself, not of a menu or dialog above it. */

@@ -305,7 +305,7 @@ export class UndoRedo {
     if (!present.some(hasFocus)) present[0]?.view.focus();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
-    if (entry?.actionType.endsWith('.create')) returnToText();
+    if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToText();
     announce('tamberlyn:novelStructureChanged');
     return entry;
   }

@@ -64,6 +64,7 @@ function useShowEntry() {
     } else if (entityType === 'scene' && novelId && !isSeenHere(entry) && !removesScene) {
       // The page would open with an old outline, without a returning scene.
       if (isElsewhere) await prepareNovel({ novelId });
+      if (!matchPath('/novels/:novelId/manuscript/*', pathname)) returnToWriting();
       navigate(`/novels/${novelId}/manuscript/all/${entityId}`);
     } else if (entityType === 'prompt') {
       navigate('/prompts', { state: { focusPromptId: entityId } });
