@@ -68,8 +68,8 @@ export class TextCheckWorkerPool {
     log.info('Text check worker pool initialized', { size, workerPath: options.workerPath });
   }
 
-  static defaultWorkerPath(directory = join(programFolder(), 'dist', 'main')): string {
-    return join(directory, 'textcheck-worker.js');
+  static defaultWorkerPath(): string {
+    return join(programFolder(), 'dist', 'main', 'textcheck-worker.js');
   }
 
   /** The maximum number of workers. */

@@ -98,8 +98,8 @@ export function packedRequest<Args extends unknown[], Payload, Reply>(
   return { shape: 'request', channel: '', pack, verb } as Request<Args, Payload, Reply>;
 }
 
-export function write<Payload, Reply>(verb?: string): Write<[payload: Payload], Payload, Reply> {
-  return { ...requestWith<Payload, Reply>(verb), writes: true };
+export function write<Payload, Reply>(): Write<[payload: Payload], Payload, Reply> {
+  return { ...requestWith<Payload, Reply>(), writes: true };
 }
 
 /** A request that changes one record by its id. */

@@ -15,7 +15,7 @@ export function docToMarkdown(value: unknown, options: MarkdownOptions = {}): st
   return nodeToMarkdown(value, options).trim();
 }
 
-export function nodeToMarkdown(node: DocumentNode, options: MarkdownOptions = {}, listIndex = 1): string {
+export function nodeToMarkdown(node: DocumentNode, options: MarkdownOptions = {}): string {
   if (isLeftOut(node, options)) return '';
   const blocks = () => blocksToMarkdown(childNodes(node), options);
   const items = (marker: (index: number) => string) =>
@@ -38,7 +38,7 @@ export function nodeToMarkdown(node: DocumentNode, options: MarkdownOptions = {}
     case 'orderedList':
       return items((index) => `${index + 1}. `);
     case 'listItem':
-      return writeItem(`${listIndex}. `, blocks());
+      return writeItem('1. ', blocks());
     default:
       return blocksToMarkdown(wrapInline(childNodes(node)), options);
   }

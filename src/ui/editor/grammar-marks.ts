@@ -69,11 +69,8 @@ const isLeftOut = (doc: Node, ruleId: string, { from, to }: DocumentRange) =>
   [from, to].some((position) => isWithin(doc.resolve(position), 'beat'));
 
 /** Moves findings to their places in a changed document, and hides those whose words have changed. */
-export function follow(
-  findings: readonly DecoratedGrammarFinding[],
-  { mapping, doc }: DocumentChange,
-  changed: readonly DocumentRange[] = changedRanges({ mapping, doc }),
-) {
+export function follow(findings: readonly DecoratedGrammarFinding[], { mapping, doc }: DocumentChange) {
+  const changed = changedRanges({ mapping, doc });
   return findings.map((finding) => {
     const moved = move(finding, mapping);
     const isTouched = changed.some(({ from, to }) => from <= moved.to && to >= moved.from);
