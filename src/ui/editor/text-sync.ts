@@ -17,11 +17,12 @@ import { acceptedDocument, holdsPendingText } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /*
- * Others may change a text while the writer is in it. A newer stored text reaches the editor in one of three ways:
+ * Others may change a text while the writer is in it. What the page does with a newer stored text depends on the writer's
+ * own changes:
  *
- * - Without unsaved changes, it replaces the text of the editor.
- * - With unsaved changes, what others have changed is merged into the text of the editor.
- * - While a save has no answer, it waits, because it may lack the words that were sent.
+ * - All are saved: it replaces the text of the editor.
+ * - Some are not sent yet: what others have changed is merged into the text of the editor.
+ * - A save has no answer yet: it waits for that answer, because it may lack the words that were sent.
  *
  * Each save names the text from which the writer has continued, so the program can merge in the same way.
  */

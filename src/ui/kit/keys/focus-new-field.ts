@@ -9,8 +9,7 @@ import { isWriting } from './writing-place';
 
 /*
  * Takes the writer to the field that they have asked for, such as the title of a new scene. Their keys wait for it in the
- * key queue. The manuscript is no such field, because it decides itself where its caret goes: `returnToWriting` holds the
- * keys for it, and the manuscript takes over with `takeReturnMode`.
+ * key queue. The manuscript decides itself where its caret goes, so `returnToWriting` only makes the keys wait for it.
  */
 
 /** The caret at a position: in the text there, between two blocks, or else in the nearest text. */
