@@ -273,8 +273,14 @@ test('after clicks have closed a card or a menu, the next letters go on in the m
   await page.waitForSelector('[role=menuitem]:focus');
   await page.keyboard.press('Escape');
   await page.keyboard.type(' New.');
+  await click('[aria-label="Create new lore entry"]');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.click('[role=menuitem]');
+  await page.waitForSelector(`${field('Lore entry name')}:focus`);
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' None.');
   expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(
-    /Row\. Written\. Menu\. Note\. Order\. New\.$/,
+    /Row\. Written\. Menu\. Note\. Order\. New\. None\.$/,
   );
 });
 
@@ -363,6 +369,7 @@ test('after the last entry was deleted, the one before it has the focus, not its
 test('a deleted entry opens when the writer restores it in the history, and takes the next letters', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
+  await page.locator(`[data-scene-id="${sceneId}"] .scene-text .ProseMirror`).click();
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Lore entry options"]').click();
   await choose('Delete Entry');

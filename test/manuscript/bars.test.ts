@@ -80,6 +80,20 @@ test('a press on the handle of a paragraph or a section keeps the caret in the t
   expect(await shown(page, scene)).toMatch(/^Lowered tide/);
 });
 
+test('the writer stays in their selected words or their scene when they press the tools of a block', async () => {
+  const beat = { type: 'beat', content: paragraphs('She drowns.').content! };
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), { type: 'doc', content: [beat, beat] });
+  const [low, high] = sceneIds.map(textIn) as [string, string];
+  await page.click(`${low} > p`, { count: 2, offset: { x: 12, y: 10 } });
+  await page.click('[aria-label="Drag block or open options"]');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('High');
+  await page.click(`${high} [aria-label="Delete Beat"]`);
+  await page.keyboard.type('er');
+  expect(await shown(page, sceneIds[0]!)).toBe('Higher tide.');
+});
+
 test('a click on a button of the toolbar keeps the caret in the text', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const [scene] = sceneIds as [string];

@@ -197,6 +197,29 @@ test.each<[string, string, object, object[]?]>([
   });
 });
 
+test('a click between a paragraph and a section or beat leads to the paragraph', async () => {
+  const [above, inside, below] = ['Low', 'Inside.', ' tide.'].map((text) => paragraphs(text).content!);
+  const blocks = ['collapsible', 'beat'].map((type) => ({ type, content: inside }));
+  const { sceneIds } = await openNovel({
+    type: 'doc',
+    content: [...above!, blocks[0]!, ...below!, blocks[1]!],
+  });
+  const texts = () => page.$$eval(`${textIn(sceneIds[0]!)} > p`, (all) => all.map((p) => p.textContent));
+  const clickBelow = async (block: number) => {
+    const box = await (await page.$$(`${textIn(sceneIds[0]!)} > :not(.ProseMirror-gapcursor)`))[
+      block
+    ]!.boundingBox();
+    await page.mouse.click(box!.x + 200, box!.y + box!.height + 8);
+  };
+  await clickBelow(0);
+  await page.keyboard.type('er');
+  await clickBelow(1);
+  await page.keyboard.type('The');
+  await clickBelow(2);
+  await page.keyboard.type(' Fog.');
+  expect(await texts()).toEqual(['Lower', 'The tide. Fog.']);
+});
+
 test('Enter right after Home splits the text at the new caret', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;

@@ -23,6 +23,7 @@ import {
   copyBlockText,
   deleteBlock,
   duplicateBlock,
+  leaveButton,
 } from './block-actions';
 import { useBlockUnderPointer } from './block-under-pointer';
 import { startDragFrom } from './drag-between-editors';
@@ -97,7 +98,7 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
             onClick={menu.choose(() => {
               run(editor, position(), () => notify('editor.dragHandle.copyFailed', { type: 'error' }));
               hide();
-              editor.view.focus();
+              leaveButton(editor);
             })}
           >
             <ListItemIcon>

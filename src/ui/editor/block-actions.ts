@@ -3,6 +3,7 @@ import { closeHistory } from '@tiptap/pm/history';
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { focusText } from '../kit/keys/focus-new-field';
+import { isWriting } from '../kit/keys/writing-place';
 import { asOwnWords } from './pending-text-plugin';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */
@@ -12,17 +13,22 @@ const blockAt = (editor: Editor, position: number | undefined): Node | null =>
 
 const newStep = (editor: Editor): Transaction => closeHistory(editor.state.tr);
 
-/** Deletes a block. The caret goes to its place, unless the writer is elsewhere in the text. */
+/** Returns from a button to the text, unless the writer is in another one. */
+export function leaveButton({ view }: Editor) {
+  if (!isWriting()) view.focus();
+}
+
+/** Deletes a block. The caret goes to its place, unless the writer is in another text or elsewhere in this one. */
 export function deleteBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
   const transaction = newStep(editor);
   const [start, end] = [position!, position! + block.nodeSize];
-  const { from, to } = transaction.selection;
-  if (editor.isFocused && (to <= start || from >= end)) transaction.deleteRange(start, end);
+  const isInBlock = editor.view.nodeDOM(start)?.contains(getSelection()!.focusNode);
+  if (isWriting() && !isInBlock) transaction.deleteRange(start, end);
   else transaction.setSelection(NodeSelection.create(transaction.doc, start)).deleteSelection();
   editor.view.dispatch(transaction);
-  editor.view.focus();
+  leaveButton(editor);
 }
 
 /** Moves the caret to the start of an open block, or below a folded one. */
@@ -39,7 +45,7 @@ export function dissolveBlock(editor: Editor, position: number | undefined) {
   const block = blockAt(editor, position);
   if (!block) return;
   editor.view.dispatch(newStep(editor).replaceWith(position!, position! + block.nodeSize, block.content));
-  editor.view.focus();
+  leaveButton(editor);
 }
 
 export function duplicateBlock(editor: Editor, position: number | undefined) {

@@ -84,7 +84,7 @@ function blockAt(dom: Element, x: number, y: number): Element | undefined {
   return block ?? undefined;
 }
 
-function positionOf({ state, view }: Editor, block: Element): number {
+export function positionOf({ state, view }: Editor, block: Element): number {
   const resolved = state.doc.resolve(view.posAtDOM(block, 0));
   return resolved.depth ? resolved.before(1) : resolved.pos;
 }

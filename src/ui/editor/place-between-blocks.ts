@@ -1,6 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core';
-import { Selection } from '@tiptap/pm/state';
-import { edgeOfText } from '../kit/keys/focus-new-field';
+import { Plugin, Selection } from '@tiptap/pm/state';
+import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
+import { positionOf } from './block-under-pointer';
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -11,7 +12,8 @@ declare module '@tiptap/core' {
   }
 }
 
-const blocksWithBlocks = ['beat', 'collapsible', 'loreAddition', 'blockquote', 'bulletList', 'orderedList'];
+const framedBlocks = ['beat', 'collapsible', 'loreAddition'];
+const blocksWithBlocks = [...framedBlocks, 'blockquote', 'bulletList', 'orderedList'];
 
 /**
  * Lets the caret stand above, between and below blocks that contain others, such as beats and sections. Only the first
@@ -19,6 +21,8 @@ const blocksWithBlocks = ['beat', 'collapsible', 'loreAddition', 'blockquote', '
  */
 export const PlaceBetweenBlocks = Extension.create({
   name: 'placeBetweenBlocks',
+  // The library's own caret between blocks takes clicks too.
+  priority: 200,
   extendNodeSchema: ({ name }) => ({ createGapCursor: blocksWithBlocks.includes(name) }),
   addCommands: () => ({
     beginParagraph:
@@ -26,6 +30,9 @@ export const PlaceBetweenBlocks = Extension.create({
       ({ state, commands }) =>
         state.selection.empty && commands.createParagraphNear(),
   }),
+  addProseMirrorPlugins() {
+    return [new Plugin({ props: { handleClick: (_, __, event) => enterSpaceBetween(this.editor, event) } })];
+  },
   addKeyboardShortcuts() {
     const back = () => leavePlace(this.editor, -1);
     const on = () => leavePlace(this.editor, 1);
@@ -44,6 +51,24 @@ export const PlaceBetweenBlocks = Extension.create({
     };
   },
 });
+
+/**
+ * Keeps a click above or below a framed block outside of it. What the writer types inside may be an instruction or hidden
+ * from models.
+ */
+function enterSpaceBetween(editor: Editor, { target, clientY, shiftKey }: MouseEvent): boolean {
+  const { view, state } = editor;
+  if (target !== view.dom || shiftKey) return false;
+  const blocks = [...view.dom.querySelectorAll(':scope > :not(.ProseMirror-gapcursor)')];
+  const next = blocks.find((block) => block.getBoundingClientRect().bottom > clientY);
+  const isBeside = next && next.getBoundingClientRect().top <= clientY;
+  const place = state.doc.resolve(next ? positionOf(editor, next) : state.doc.content.size);
+  const { nodeBefore, nodeAfter } = place;
+  const isAtFrame = [nodeBefore, nodeAfter].some((node) => node && framedBlocks.includes(node.type.name));
+  if (isBeside || !isAtFrame) return false;
+  view.dispatch(state.tr.setSelection(caretAt(view, place.pos, nodeBefore?.isTextblock ? -1 : 1)));
+  return true;
+}
 
 function enterEdge({ view }: Editor, side: 'start' | 'end'): boolean {
   view.dispatch(view.state.tr.setSelection(edgeOfText(view, side)).scrollIntoView());

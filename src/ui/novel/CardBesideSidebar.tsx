@@ -1,13 +1,19 @@
 import { Paper, type Theme } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
-import { isWriting } from '../kit/keys/writing-place';
+import { isText } from '../kit/keys/writing-place';
+import { isInPage } from '../kit/undo/focus-scope';
 import { useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
-/** The text in which the writer was when they opened the card. By keyboard they came through the sidebar instead. */
+/** The text that the writer left for a menu or card. By keyboard they came through the sidebar, and return there. */
 let textBefore: HTMLElement | null = null;
+globalThis.window?.addEventListener('focusin', ({ target }) => {
+  const field = target as HTMLElement;
+  // The fields of an entry on a page of its own disappear with it.
+  if (isInPage(field)) textBefore = isText(field) && !field.closest('[data-lore-entry]') ? field : null;
+});
 
 interface CardBesideSidebarProps {
   label: string;
@@ -39,11 +45,6 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       if (!isDragged.current && (target as Element).closest('#main-content')) onClose();
     },
   });
-  useEffect(() => {
-    // After another card has closed, nothing has the focus, and the text stays the same.
-    const { activeElement } = document;
-    if (activeElement !== document.body) textBefore = isWriting() ? (activeElement as HTMLElement) : null;
-  }, []);
   const { isResizing } = useNovelEditorLayout();
   const closeCard = (event: KeyboardEvent) => {
     // Escape must not close anything else.

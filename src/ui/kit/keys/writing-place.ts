@@ -20,11 +20,16 @@ export function writingPlace(): WritingPlace | undefined {
   const selection = getSelection()!;
   // The browser moves a range when the text changes.
   const caret = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  const { editor } = field as TiptapEditorHTMLElement;
+  const known = editor?.state;
   const enter = () => {
+    // The browser loses a selection when the editor draws its words again.
+    if (editor && editor.state.doc === known?.doc) {
+      editor.view.dispatch(editor.state.tr.setSelection(known.selection));
+      return editor.view.focus();
+    }
     field.focus({ preventScroll: true });
-    // A press on a handle has cleared the selection of the browser, but not that of the editor.
-    if (!caret) return (field as TiptapEditorHTMLElement).editor?.view.focus();
-    if (!field.contains(caret.startContainer)) return;
+    if (!caret || !field.contains(caret.startContainer)) return;
     selection.removeAllRanges();
     selection.addRange(caret);
     // Without this event, the editor of the text would notice the new selection only after the next key.

@@ -1,7 +1,7 @@
 import { matchPath, useLocation, useNavigate } from 'react-router';
 import type { UndoActionType, UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
-import { returnToWriting } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady, returnToWriting } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
@@ -29,8 +29,10 @@ export function usePickEntry() {
     const [step, returning] = direction === 'undo' ? [undoById, '.delete'] : [redoById, '.create'];
     const isOpened = ['note', 'lore_entry', 'scene'].includes(entry.entityType);
     if (!isOpened || !entry.actionType.endsWith(returning)) return step(entry.id, show(entry, direction));
-    // The next letters are for the returning scene.
-    if (entry.entityType === 'scene') returnToWriting();
+    // The next letters are for what returns.
+    const { entityType, entityId: id } = entry;
+    if (entityType === 'scene') returnToWriting();
+    else focusFieldWhenReady(`:is(#note-name-${id}, [data-lore-entry="${id}"] input)`);
     // A record that does not exist yet cannot be opened.
     await step(entry.id);
     show(entry, direction);
