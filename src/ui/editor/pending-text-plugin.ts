@@ -24,6 +24,23 @@ import {
 import { pluginExtension } from './plugin-extension';
 import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
+/*
+ * A text of a model on the page has one of three states, until the writer accepts or discards it:
+ *
+ *     awaited    its place is marked, and the document is as before     `awaitText`
+ *     growing    its words stand in that place, and more are coming     `showText`
+ *     complete   the model has ended, and the writer has to decide      `endText`
+ *
+ * `TextRun` in `src/ui/writing` moves it from one to the next, and ends it with `acceptText`, which makes its words the
+ * writer's, or with `removeText`, which puts back what they have replaced. This always holds:
+ *
+ * 1. Only marks on the words tell where a text is. Words that the writer types between them are marked too. A text whose
+ *    words were all deleted is still known here, and returns with them when the writer undoes that.
+ * 2. Each text keeps the content that it has replaced. So the document can be read without it at any time, for example to
+ *    save it, and another author's changes can be made there.
+ * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
+ */
+
 /** A place where a model's text will appear. */
 interface AwaitedText {
   callId: string;
