@@ -5,7 +5,7 @@ import { I18nContextProvider } from 'react-admin';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import type { EditorDocument } from '#shared/documents/index';
-import { replaceDocument } from '../../src/ui/editor/editor-value';
+import { mergeChanges, replaceDocument } from '../../src/ui/editor/editor-value';
 import { FancyEditor, type FancyEditorProps } from '../../src/ui/editor/FancyEditor';
 import { FormatSettingsContext } from '../../src/ui/editor/format-settings';
 import * as models from '../../src/ui/editor/pending-text-plugin';
@@ -86,6 +86,7 @@ const workbench = {
   sampleEntries,
   longScene,
   manyEntries,
+  mergeChanges,
   replaceDocument,
   goToChange,
   models,

@@ -11,7 +11,6 @@ import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
-import { holdsModelText } from './pending-text';
 import { asShownIn, documentToSave, externalChange, holdsPendingText } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
@@ -41,13 +40,10 @@ class TextReporter {
   replace(incoming: Node, keepsSteps = false) {
     const { view } = this.editor;
     try {
-      const tr = externalChange(view.state, (text, read) => replaceChangedParts(text, read(incoming)));
+      const tr = externalChange(view.state, (text) => replaceChangedParts(text, incoming));
       view.dispatch(tr.setMeta('preventUpdate', true));
-      if (!keepsSteps || replacesWords(tr)) forgetOldSteps(this.editor);
+      if (!keepsSteps || replacesWords(tr)) forgetHistory(this.editor);
       this.known = incoming;
-      // The incoming text may lack text of a model that is still pending here, so the joined text is reported and
-      // saved.
-      if (holdsModelText(view.state.doc)) this.reportText();
     } catch (error) {
       // The editor keeps its text. React would remove it from the page if this error went on.
       console.warn('Failed to sync editor content', error);
@@ -71,7 +67,8 @@ const replacesWords = ({ steps, docs }: Transform) =>
 
 /**
  * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported. The editor's
- * own undo history is cleared, unless `keepsSteps` says that none of its steps was undone.
+ * own undo history is cleared, unless `keepsSteps` says that none of its steps was undone. Where a model's text is
+ * pending, use `mergeChanges`.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string, keepsSteps?: boolean) =>
   reporters.get(editor)?.replace(readFor(editor, value), keepsSteps);
@@ -84,26 +81,22 @@ export function mergeChanges(
   editor: Editor,
   known: EditorValue,
   incoming: EditorValue,
-  { isUndo = false } = {},
+  isUndo = false,
 ): boolean {
   const { view } = editor;
   readCaret(view);
   let isWhole = false;
-  const merge = (text: Transform, read: (stored: Node) => Node) => {
-    isWhole = threeWayMerge(text, read(readFor(editor, known)), read(readFor(editor, incoming)));
+  const merge = (text: Transform) => {
+    isWhole = threeWayMerge(text, readFor(editor, known), readFor(editor, incoming));
   };
-  const tr = externalChange(view.state, merge, { isMerge: true, isUndo });
+  const tr = externalChange(view.state, merge, isUndo);
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);
-  forgetOldSteps(editor);
+  // The old steps would lead to texts that nobody has written. But only they have what the writer has typed and undone in
+  // a pending text of a model.
+  if (!holdsPendingText(editor.state)) forgetHistory(editor);
   return isWhole;
 }
-
-/**
- * Clears the undo history after a change from outside, as its steps would lead to texts that nobody has written. While a
- * text of a model is pending, only they have what the writer has typed and undone in it.
- */
-const forgetOldSteps = (editor: Editor) => holdsPendingText(editor.state) || forgetHistory(editor);
 
 /**
  * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs.

@@ -448,11 +448,13 @@ describe('a text that a model writes', () => {
   });
 
   test('stays in place when an undo of the story changes the text around it', async () => {
-    await open({ value: doc(paragraph('One.', 'a'), paragraph('Two.', 'b')) });
+    const value = doc(paragraph('One.', 'a'), paragraph('Two.', 'b'));
+    await open({ value });
     await begin({ place: place(6), label: '' });
     await write('It rose.');
     await page.evaluate(
-      (value) => workbench.replaceDocument(workbench.cards[0]!.editor!, value),
+      (...versions) => void workbench.mergeChanges(workbench.cards[0]!.editor!, ...versions, true),
+      value,
       doc(paragraph('One.', 'a'), paragraph('Two again.', 'b')),
     );
     expect(await plainText()).toBe('One.|It rose.|Two again.');

@@ -337,11 +337,12 @@ export const acceptedDocument = (state: EditorState, includedCallId?: string): N
  * passage is saved in its old form until the writer accepts the new one, or edits it after it is complete.
  */
 export function documentToSave(state: EditorState): Node {
-  const { texts } = pendingIn(state);
-  const unsaved = texts.filter((text) => isRewriting(text) && !isEditedRewriting(state, text));
-  const newTexts = texts.filter((text) => !isRewriting(text));
-  return withoutMarks(withoutPending(state.doc, unsaved), newTexts);
+  const newTexts = pendingIn(state).texts.filter((text) => !isRewriting(text));
+  return withoutMarks(withoutPending(state.doc, unsavedTexts(state)), newTexts);
 }
+
+const unsavedTexts = (state: EditorState): PendingText[] =>
+  pendingIn(state).texts.filter((text) => isRewriting(text) && !isEditedRewriting(state, text));
 
 /** Whether a text is a complete rewriting that the writer has edited, though not accepted yet. */
 const isEditedRewriting = ({ doc }: EditorState, text: PendingText) =>
@@ -363,23 +364,20 @@ export const asShownIn = (state: EditorState, stored: Node): Node =>
 export const holdsPendingText = (state: EditorState): boolean => pendingIn(state).texts.length > 0;
 
 /**
- * Changes the text on behalf of the program or another author, outside the undo history. Pending texts are taken out
- * before the change and put back afterwards. `read` takes them out of a stored document as well. `isMerge` leaves new
- * text in place, so that changes of its words are merged like all others. `isUndo` ends the rewriting of a passage that
- * the change concerns, or the writer would not see what they have undone.
+ * Changes the text on behalf of the program or another author, outside the undo history. The change is made in the
+ * document as it is saved: unsaved texts are taken out before it and put back afterwards. `isUndo` ends the rewriting of a
+ * passage that the change concerns, or the writer would not see what they have undone.
  */
 export function externalChange(
   state: EditorState,
-  change: (tr: Transform, read: (stored: Node) => Node) => void,
-  { isMerge = false, isUndo = false } = {},
+  change: (tr: Transform) => void,
+  isUndo = false,
 ): Transaction {
   const { tr } = state;
   const { texts } = pendingIn(state);
-  const takenOut = texts.filter((text) => !isEditedRewriting(state, text) && (!isMerge || isRewriting(text)));
   const next = new Transform(state.doc);
   removeMarks(next, texts);
-  const changeText = () => change(next, (stored) => withoutPending(stored, takenOut));
-  const changed = changeAround(next, takenOut, changeText, isUndo);
+  const changed = changeAround(next, unsavedTexts(state), () => change(next), isUndo);
   // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
   replaceChangedParts(tr, next.doc);
   keepCaret(tr, state);

@@ -191,7 +191,7 @@ export function useTextSync({
     const { restoring } = undoActions ?? {};
     // A model may have written more of its pending text since the last save.
     if (holdsPendingText(editor.state))
-      mergeChanges(editor, shown ?? '', sync.stored.text ?? '', { isUndo: Boolean(restoring) });
+      mergeChanges(editor, shown ?? '', sync.stored.text ?? '', Boolean(restoring));
     else replaceDocument(editor, sync.stored.text ?? '', restoring?.step && !isTyped(restoring.step));
     undoActions?.showChange(editor, doc);
   };
