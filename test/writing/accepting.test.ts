@@ -563,6 +563,24 @@ test('after accepting a line of dialogue the writer goes on behind it, unless th
   );
 });
 
+test('a line of dialogue is shown if the writer has scrolled away from the caret', async () => {
+  const night = Array.from({ length: 60 }, (_, index) => paragraph('It was late.', `night ${index}`));
+  const scene = await open(paragraph('She looked up.', 'a'), ...night);
+  const entry = { novelId: await openNovelId(), name: 'Ann', type: 'character' };
+  const { id: sourceId } = await call<{ id: string }>('loreEntries.create', entry);
+  await putCaretAfter(scene, 'up.');
+  await page.evaluate(() => scrollTo({ top: 3000, behavior: 'instant' }));
+  await page.waitForFunction(() => scrollY > 1000);
+  sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
+  await page.waitForFunction(() => {
+    const apply = [...document.querySelectorAll('.MuiPopper-root button')].find(
+      ({ textContent }) => textContent === 'Apply',
+    );
+    const box = apply?.getBoundingClientRect();
+    return box && box.top > 0 && box.bottom < innerHeight;
+  });
+});
+
 test('a line of dialogue stays if no prompt is left to write another one', async () => {
   const scene = await open(paragraph('She looked up.', 'a'));
   const entry = { novelId: await openNovelId(), name: 'Ann', type: 'character' };

@@ -25,7 +25,8 @@ export function writingPlace(): WritingPlace | undefined {
   const enter = () => {
     // The browser loses a selection when the editor draws its words again.
     if (editor && editor.state.doc === known?.doc) {
-      editor.view.dispatch(editor.state.tr.setSelection(known.selection));
+      const { selection, tr } = editor.state;
+      if (!selection.eq(known.selection)) editor.view.dispatch(tr.setSelection(known.selection));
       return editor.view.focus();
     }
     field.focus({ preventScroll: true });

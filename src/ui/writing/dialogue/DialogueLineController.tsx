@@ -59,6 +59,8 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
     if (!caret || !isFree(caret)) return setErrorSourceId(sourceId);
     setErrorSourceId(null);
     setRequest({ sourceId, caret });
+    // The writer may have scrolled away from the caret.
+    caret.editor.commands.scrollIntoView();
     writeDialogueLine({
       caret,
       loreEntryId: sourceId,
