@@ -7,7 +7,7 @@ import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Act, Scene } from '#shared/records/structure';
 import { paragraphs, putCaretAfter, writeNovel } from '../manuscript/novel';
-import { listControls, pressControl } from '../support/controls';
+import { isForStory, listControls, pressControl } from '../support/controls';
 import { startForTest } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { eventually } from '../support/waiting';
@@ -244,11 +244,12 @@ test.each((process.env.WALKS ?? '1').split(','))(
       });
     };
     const done: string[] = [];
+    const listStoryControls = async () => (await listControls(program.page)).filter(isForStory);
     const press = async () => {
-      const name = pick(await listControls(program.page));
+      const name = pick(await listStoryControls());
       done.push(name);
       await pressControl(program.page, name);
-      const opened = (await listControls(program.page)).filter((other) => other.startsWith('popup'));
+      const opened = (await listStoryControls()).filter((other) => other.startsWith('popup'));
       if (opened.length) {
         done.push(pick(opened));
         await pressControl(program.page, done.at(-1)!);
