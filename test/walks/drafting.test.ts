@@ -135,17 +135,19 @@ test.each(days)(
       const line = sentence('w');
       const newWord = word('m');
       steps.push(`somebody else adds a line, and replaces ${pendingWord} by ${newWord}`);
-      await program.page.waitForSelector('[data-saving-status=saved]');
+      // While a model writes, a busy page may always have something to save.
+      const present = wordsIn(await shown());
+      await eventually(async () => expect(wordsIn(await stored())).toEqual(expect.arrayContaining(present)));
       const { content } = await call<{ content: DocumentNode }>('scenes.getOne', sceneId);
-      const present = JSON.stringify(content);
-      const changed = JSON.parse(pendingWord ? present.replace(pendingWord, newWord) : present);
+      const before = JSON.stringify(content);
+      const changed = JSON.parse(pendingWord ? before.replace(pendingWord, newWord) : before);
       changed.content.push(paragraph(line));
       await call('scenes.update', sceneId, { content: changed });
       await program.page.evaluate(() =>
         window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')),
       );
       await eventually(async () => expect(await shown(), steps.slice(-8).join()).toContain(line));
-      if (pendingWord && present.includes(pendingWord))
+      if (pendingWord && before.includes(pendingWord))
         expect((await shown()).join(), steps.slice(-8).join()).toContain(newWord);
       return line;
     };
@@ -291,5 +293,5 @@ test.each(days)(
       );
     }
   },
-  rounds * 20_000,
+  60_000 + rounds * 20_000,
 );
