@@ -24,7 +24,7 @@ const seenOnStoryboard: UndoActionType[] = [
 export function usePickEntry() {
   const { undoById, redoById, menu } = useUndoRedo();
   const show = useShowEntry();
-  return async (entry: UndoHistoryEntry, direction: UndoDirection) => {
+  return (entry: UndoHistoryEntry, direction: UndoDirection) => {
     menu.close();
     const [step, returning] = direction === 'undo' ? [undoById, '.delete'] : [redoById, '.create'];
     const isOpened = ['note', 'lore_entry', 'scene'].includes(entry.entityType);
@@ -34,8 +34,7 @@ export function usePickEntry() {
     if (entityType === 'scene') returnToWriting();
     else focusFieldWhenReady(`:is(#note-name-${id}, [data-lore-entry="${id}"] input)`);
     // A record that does not exist yet cannot be opened.
-    await step(entry.id);
-    show(entry, direction);
+    show(entry, direction, step(entry.id));
   };
 }
 
@@ -52,11 +51,12 @@ function useShowEntry() {
     seenEverywhere.includes(actionType) ||
     (matchPath('/novels/:novelId/storyboard', pathname) !== null && seenOnStoryboard.includes(actionType));
 
-  return async (entry: UndoHistoryEntry, direction: UndoDirection) => {
+  return async (entry: UndoHistoryEntry, direction: UndoDirection, returning?: Promise<void>) => {
     const { entityType, entityId, actionType } = entry;
     const removesScene = actionType === (direction === 'undo' ? 'scene.create' : 'scene.delete');
     const novelId = entry.novelId ?? openNovelId;
     const isElsewhere = novelId !== null && novelId !== openNovelId;
+    if (entityType !== 'scene') await returning;
     if (entityType === 'note') {
       if (isElsewhere) await openNovel(novelId, { activeNoteId: entityId });
       else setActiveNoteId(entityId);
@@ -64,10 +64,16 @@ function useShowEntry() {
       if (isElsewhere) await openNovel(novelId, { activeLoreEntryId: entityId });
       else setActiveLoreEntryId(entityId);
     } else if (entityType === 'scene' && novelId && !isSeenHere(entry) && !removesScene) {
-      // The page would open with an old outline, without a returning scene.
-      if (isElsewhere) await prepareNovel({ novelId });
       if (!matchPath('/novels/:novelId/manuscript/*', pathname)) returnToWriting();
-      navigate(`/novels/${novelId}/manuscript/all/${entityId}`);
+      const path = `/novels/${novelId}/manuscript/all/${entityId}`;
+      if (!returning && !isElsewhere) return navigate(path);
+      const whenReady = async () => {
+        await returning;
+        // The page would open with an old outline, without a returning scene.
+        if (isElsewhere) await prepareNovel({ novelId });
+        return path;
+      };
+      await navigateLate(whenReady());
     } else if (entityType === 'prompt') {
       navigate('/prompts', { state: { focusPromptId: entityId } });
     }
