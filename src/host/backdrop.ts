@@ -1,7 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-const FIRST_COLOR = 'rgb(17, 17, 24)';
+export interface PageLook {
+  color: string;
+  isSystemDark: boolean;
+}
+
+const FIRST_LOOK = { color: 'rgb(17, 17, 24)', isDarkChosen: false };
 
 /**
  * The background of a window before its page has loaded. It has the colour of the last page, so that a start does not
@@ -9,45 +14,53 @@ const FIRST_COLOR = 'rgb(17, 17, 24)';
  */
 export class Backdrop {
   private readonly file: string;
-  private css: string;
+  private look: typeof FIRST_LOOK;
 
   constructor(profileFolder: string) {
     this.file = join(profileFolder, 'Backdrop');
-    this.css = readColor(this.file) ?? FIRST_COLOR;
+    this.look = readLook(this.file) ?? FIRST_LOOK;
+  }
+
+  /**
+   * Whether the writer has chosen the dark theme. The whole browser is dark then. Otherwise it has to tell the page what the
+   * system asks for.
+   */
+  get isDarkChosen() {
+    return this.look.isDarkChosen;
   }
 
   get document(): string {
-    return `<title>Tamberlyn</title><body style="background:${this.css}">`;
+    return `<title>Tamberlyn</title><body style="background:${this.look.color}">`;
   }
 
   get color() {
-    const [r = 0, g = 0, b = 0] = this.css.match(/\d+/g)!.map(Number);
+    const [r, g, b] = partsOf(this.look.color);
     return { r, g, b, a: 1 };
   }
 
-  get isDark() {
-    const { r, g, b } = this.color;
-    return r + g + b < 3 * 128;
-  }
-
-  /** A page's computed colour. A page that is dying may answer with an empty text, which is ignored. */
-  remember(color: string) {
-    if (!isColor(color) || color === this.css) return;
-    this.css = color;
+  /** Notes the look of a page. One that is dying may not answer, which is ignored. */
+  remember({ color, isSystemDark }: PageLook = { color: '', isSystemDark: false }) {
+    if (!isColor(color)) return;
+    const [r, g, b] = partsOf(color);
+    // In a dark browser, every page learns that the system is dark.
+    const isDarkChosen = r + g + b < 3 * 128 && (this.isDarkChosen || !isSystemDark);
+    if (color === this.look.color && isDarkChosen === this.isDarkChosen) return;
+    this.look = { color, isDarkChosen };
     try {
-      writeFileSync(this.file, color);
+      writeFileSync(this.file, JSON.stringify(this.look));
     } catch {
       // The next start then begins in another colour. That is no reason to stop the program from closing.
     }
   }
 }
 
-const isColor = (text: string) => /^rgb\(\d+, \d+, \d+\)$/.test(text);
+const isColor = (text: unknown) => /^rgb\(\d+, \d+, \d+\)$/.test(String(text));
+const partsOf = (color: string) => color.match(/\d+/g)!.map(Number) as [number, number, number];
 
-function readColor(file: string): string | null {
+function readLook(file: string): typeof FIRST_LOOK | null {
   try {
-    const color = readFileSync(file, 'utf8');
-    return isColor(color) ? color : null;
+    const look = JSON.parse(readFileSync(file, 'utf8'));
+    return isColor(look.color) ? look : null;
   } catch {
     return null;
   }

@@ -37,10 +37,10 @@ export const BROWSER_FLAGS = [
 
 /**
  * Settings that turn off the browser's spelling marks, saved passwords, filled-in forms and ways past the proxy. Its own
- * colours, 1 for light and 2 for dark ones, show until the first page does.
+ * colours show until the first page does: dark ones (2), or those of the system (0).
  */
 export const browserPreferences = (isDark: boolean) => ({
-  browser: { enable_spellchecking: false, theme: { color_scheme2: isDark ? 2 : 1 } },
+  browser: { enable_spellchecking: false, theme: { color_scheme2: isDark ? 2 : 0 } },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },

@@ -39,7 +39,7 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
   const visible = options.visible && hasDisplay();
   const proxy = await startBlockedProxy();
   const backdrop = new Backdrop(profileFolder);
-  writePreferences(profileFolder, backdrop.isDark);
+  writePreferences(profileFolder, backdrop.isDarkChosen);
   const args = [
     ...BROWSER_FLAGS,
     `--proxy-server=127.0.0.1:${proxy.port}`,
@@ -53,7 +53,7 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
   ];
   const browser = new BrowserProcess(executable, args, {
     // GTK paints the new window until the browser does.
-    ...(backdrop.isDark && { GTK_THEME: 'Adwaita:dark' }),
+    ...(backdrop.isDarkChosen && { GTK_THEME: 'Adwaita:dark' }),
     ...environmentFor(profileFolder),
   });
   recordBrowserProcess(profileFolder, browser.id);

@@ -110,7 +110,7 @@ export class Desktop {
     const address = `${ORIGIN}/?window=${randomUUID()}#${options.route ?? '/'}`;
     const window = new DesktopWindow(id, address, session, options, this.host);
     this.windowsById.set(id, window);
-    window.onCloseAsked(async () => this.options.browser.backdrop.remember(await window.readColor()));
+    window.onCloseAsked(async () => this.options.browser.backdrop.remember(await window.readLook()));
     const prepared = window.prepare(this.bridgeSource, this.options.browser.backdrop.color);
     await Promise.all([prepared.then(() => window.load(address)), this.applySize(window)]);
     return window;

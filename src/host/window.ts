@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { Signal } from '#shared/signal';
+import type { PageLook } from './backdrop';
 import type { Size } from './browser-start';
 import type { Session } from './devtools-connection';
 import { createLayerFrame, Layer, type Point } from './layer';
@@ -233,11 +234,15 @@ export class DesktopWindow extends FramePage {
     await this.session.send('Page.crash').catch(() => {});
   }
 
-  /** The page's background colour; empty when it does not answer. */
-  async readColor(): Promise<string> {
-    const expression = 'getComputedStyle(document.body).backgroundColor';
-    const answer = await this.session.send('Runtime.evaluate', { expression }).catch(() => null);
-    return answer?.result.value ?? '';
+  /** The page's background colour, and whether the system asks for dark pages. Undefined when it does not answer. */
+  async readLook(): Promise<PageLook | undefined> {
+    const expression = `({
+      color: getComputedStyle(document.body).backgroundColor,
+      isSystemDark: matchMedia('(prefers-color-scheme: dark)').matches,
+    })`;
+    const request = { expression, returnByValue: true };
+    const answer = await this.session.send('Runtime.evaluate', request).catch(() => null);
+    return answer?.result.value;
   }
 
   async focus() {
