@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { deferred } from '../../../../test/support/waiting';
 import { SavingRegister } from './saving-register';
 
 let register: SavingRegister;
@@ -31,6 +32,20 @@ describe('ensureSaved', () => {
     register.reportStatus('title', 'saved');
     await vi.advanceTimersByTimeAsync(0);
     expect(saved).toHaveBeenCalledWith('saved');
+  });
+
+  test('lets a page close when its texts are saved, although a model has written more since then', async () => {
+    const [answer, receiveAnswer] = deferred();
+    register.registerSaveHandler('scene', () => answer);
+    register.reportStatus('scene', 'saving');
+    const saved = vi.fn();
+    register.ensureSaved({ isClosing: true }).then(saved);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(saved).not.toHaveBeenCalled();
+    register.reportStatus('scene', 'dirty');
+    receiveAnswer();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(saved).toHaveBeenCalled();
   });
 
   test('fails when a handler fails, and when a save that it waits for fails', async () => {
