@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { writeNgramDataset } from '../../test/support/ngram-dataset';
 import {
   type CheckOptions,
   createAnnotatedInputFromMarkdown,
@@ -9,7 +10,7 @@ import {
   type EngineMatch,
   type Tool,
 } from '.';
-import { probeNgramRuntime, writeNgramDataset } from './ngrams/dataset';
+import { probeNgramRuntime } from './ngrams/dataset';
 
 const assets = { rootPath: 'test/fixtures/grammar' };
 

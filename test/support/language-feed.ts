@@ -6,8 +6,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getLanguageAssetDefinitions } from '#ruleproof/language-data';
-import { writeNgramDataset } from '#ruleproof/ngrams/dataset';
 import { zip } from '../../src/main/story/export/zip';
+import { writeNgramDataset } from './ngram-dataset';
 
 const project = join(import.meta.dirname, '..', '..');
 const readAll = (folder: string) =>

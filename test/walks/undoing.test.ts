@@ -198,7 +198,7 @@ test.each((process.env.WALKS ?? '1').split(','))(
     const words = ['Low', 'tide.', 'High', 'Fog.'];
     const done: string[] = [];
     for (let count = 1; count <= Number(process.env.STEPS ?? 8); count += 1) {
-      // What is typed during one visit can be a single step, which must have one end.
+      // The words of one visit can be a single step, which must have one end.
       await comeBack();
       const after = pick(words);
       await putCaretAfter(page, scene, after);

@@ -2,8 +2,8 @@ import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { writeNgramDataset } from '#ruleproof/ngrams/dataset';
 import { idleInstallStatus } from '#shared/records/idle-install-status';
+import { writeNgramDataset } from '../../../test/support/ngram-dataset';
 import { LanguageAssetService } from './language-assets';
 import { buildLanguageAssetInfo, mergeInstallStatus } from './language-data';
 import { LanguageAssetError } from './language-errors';

@@ -113,13 +113,8 @@ export function useRememberedPlace(options: RememberedPlace) {
   useLayoutEffect(() => {
     if (!isReady) return;
     const entry = placeKey(navigation.currentEntry!.key);
-    return place.follow(text.current!, {
-      novelId,
-      entry,
-      view: viewIn(pathname),
-      mayBeSaved,
-      isRemembered,
-    });
+    const saving = { novelId, entry, view: viewIn(pathname), mayBeSaved, isRemembered };
+    return place.follow(text.current!, saving);
   }, [mayBeSaved, isRemembered, isReady, key, novelId]);
   /** Gives a scene its editor before all others, even if it is the last one of a long novel. */
   const hurry = async (sceneId: string) => {

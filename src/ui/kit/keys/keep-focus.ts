@@ -19,7 +19,8 @@ const select = '[role=combobox]';
 /** Whether a pressed tab replaces the panel that contains the field. */
 function replacesPanelOf(field: Element, pressed: Element): boolean {
   const shown = pressed.matches('[role=tab]') && pressed.parentElement!.querySelector('[aria-selected=true]');
-  return Boolean(shown && field.closest(`[id="${shown.getAttribute('aria-controls')}"]`));
+  if (!shown || shown === pressed) return false;
+  return field.closest(`[id="${shown.getAttribute('aria-controls')}"]`) !== null;
 }
 
 /** The text in which the writer was when they pressed a control. */
