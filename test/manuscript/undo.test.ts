@@ -438,9 +438,17 @@ test('an undo pressed right after deleting a scene concerns that deletion, not a
 });
 
 test('letters typed right after a deleted scene was restored go on where the writer was in it', async () => {
-  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
   const [low, high] = sceneIds as [string, string];
   await putCaretAfter(page, high, 'High');
+  // The page saves the place of the caret sooner than a writer can delete the scene.
+  await page.waitForFunction(
+    (novel, scene) =>
+      JSON.parse(localStorage.getItem(`manuscript.place:${novel}`)!)?.caret?.sceneId === scene,
+    {},
+    novelId,
+    high,
+  );
   await page.locator(`#scene-${high} [aria-label$=Actions]`).click();
   await page.locator('[role=menuitem] ::-p-text(Delete)').click();
   await page.locator('[role=dialog] button ::-p-text(Delete)').click();
