@@ -274,12 +274,7 @@ test('undo and redo of a change of structure mode do not scroll the text', async
       {},
       headings,
     );
-    await eventually(async () => {
-      const { text, top } = await topLine(page, last);
-      expect(text).toBe(before.text);
-      // The page scrolls by whole pixels, so each of the two steps may move the line by half a pixel.
-      expect(Math.abs(top - before.top)).toBeLessThanOrEqual(1);
-    });
+    await eventually(async () => expect(await topLine(page, last)).toEqual(before));
     await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
     await page.keyboard.type('!');
   }

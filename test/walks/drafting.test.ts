@@ -293,5 +293,5 @@ test.each(days)(
       );
     }
   },
-  60_000 + rounds * 20_000,
+  rounds * 20_000,
 );

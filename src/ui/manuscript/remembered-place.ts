@@ -206,7 +206,7 @@ class PagePlace {
     clearTimeout(this.timer);
     this.timer = undefined;
     // In another layout, the page has not returned to its line yet.
-    if (this.sizeOfText() === this.size) this.line = findLine();
+    if (this.sizeOfText() === this.size) this.noteLine();
     const { line, saving } = this;
     const { novelId, entry, view, mayBeSaved, isRemembered } = saving;
     if (!mayBeSaved) return;
@@ -227,6 +227,14 @@ class PagePlace {
       .save({ novelId, entryType: 'node', entryId: line.blockId, sceneId: line.sceneId })
       .catch((error) => console.warn('Failed to persist novel view position', error));
   };
+
+  private noteLine() {
+    const { blockId, offset = 0 } = this.line ?? {};
+    this.line = findLine();
+    // The page scrolls by whole pixels. What that leaves over would add up if the same line got a new height each time.
+    const isSame = blockId && this.line?.blockId === blockId && Math.abs(this.line.offset! - offset) < 1;
+    if (isSame) this.line!.offset = offset;
+  }
 
   /** The timer runs on while the writer types, so that not every key leads to a save. */
   private readonly saveSoon = () => {
