@@ -80,6 +80,21 @@ test('a press on the handle of a paragraph or a section keeps the caret in the t
   expect(await shown(page, scene)).toMatch(/^Lowered tide/);
 });
 
+test('after a press on the buttons of a section, its title gets the rest of the words', async () => {
+  const content = [
+    { type: 'collapsible', attrs: { title: 'Plan' }, content: paragraphs('Low tide.').content! },
+  ];
+  const { sceneIds } = await openNovel({ type: 'doc', content });
+  const title = `${textIn(sceneIds[0]!)} input`;
+  await page.click(title);
+  await page.keyboard.press('End');
+  await page.locator('[aria-label="Exclude from AI"]').click();
+  await page.keyboard.type(' of the');
+  await page.locator('[aria-label="Plan of the"]').click();
+  await page.keyboard.type(' weir');
+  expect(await page.$eval(title, (field) => (field as HTMLInputElement).value)).toBe('Plan of the weir');
+});
+
 test('the writer stays in their selected words or their scene when they press the tools of a block', async () => {
   const beat = { type: 'beat', content: paragraphs('She drowns.').content! };
   const { sceneIds } = await openNovel(paragraphs('Low tide.'), { type: 'doc', content: [beat, beat] });

@@ -35,7 +35,7 @@ export function keepFocus(event: MouseEvent) {
   if (isText(target) || (target instanceof HTMLElement && target.isContentEditable)) return;
   const pressed = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
   const isLeft =
-    field.matches('input:not([data-undo-scope])') &&
+    field.matches('input:not([data-undo-scope], .ProseMirror input)') &&
     (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
   if (!pressed || isLeft || replacesPanelOf(field, pressed)) return;
   left = writingPlace();
