@@ -274,23 +274,32 @@ describe('the text and its host', () => {
     ]);
   });
 
-  test('a caret that moves to the start right after the focus stays there', async () => {
+  test.each([
+    ['before all timers that the focus has started', 0],
+    ['between them, as on a busy machine', 1],
+  ])('a caret that moves to the start right after the focus stays there: %s', async (_, early) => {
     await open({ value: doc(paragraph('Boats.')) });
     await withEditor((editor) => editor.commands.setTextSelection(7));
-    await page.evaluate(async () => {
+    await page.evaluate(async (early) => {
       const text = document.querySelector<HTMLElement>('.ProseMirror')!;
       const goToStart = () => getSelection()!.collapse(text.querySelector('p')!.firstChild, 0);
       const keepBack = (event: Event) => event.isTrusted && event.stopImmediatePropagation();
       window.addEventListener('selectionchange', keepBack, true);
       text.blur();
+      const timers: (() => void)[] = [];
+      const { setTimeout: start } = window;
+      window.setTimeout = ((run: () => void) => timers.push(run)) as typeof start;
       goToStart();
       text.focus();
+      window.setTimeout = start;
+      for (const run of timers.splice(0, early)) run();
       const home = { key: 'Home', keyCode: 36, bubbles: true, cancelable: true };
       text.dispatchEvent(new KeyboardEvent('keydown', home));
       goToStart();
+      for (const run of timers) start(run);
       await new Promise((resolve) => setTimeout(resolve, 50));
       window.removeEventListener('selectionchange', keepBack, true);
-    });
+    }, early);
     await type('Many ');
     expect(await plainText()).toBe('Many Boats.');
   });

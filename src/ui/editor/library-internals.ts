@@ -49,14 +49,8 @@ export function metaKeys(transaction: Transaction): string[] {
  * text for a browser's mistake and moves it back, even if a key has put it there.
  */
 export function trustCaret(view: EditorView) {
-  inputOf(view).lastFocus = 0;
+  (view as unknown as { input: { lastFocus: number } }).input.lastFocus = 0;
 }
-export const isCaretTrusted = (view: EditorView) => inputOf(view).lastFocus === 0;
-
-const inputOf = (view: EditorView) => (view as unknown as { input: { lastFocus: number } }).input;
-
-/** The delay after the focus, in milliseconds, at which the editor restores a caret that seems not to have moved. */
-export const CARET_CHECK_DELAY_MS = 20;
 
 /**
  * Reads text into the document that the browser has already written into the page, for example from an input method.

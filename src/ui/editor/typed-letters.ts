@@ -1,5 +1,5 @@
 import { TextSelection } from '@tiptap/pm/state';
-import { CARET_CHECK_DELAY_MS, isCaretTrusted, trustCaret } from './library-internals';
+import { trustCaret } from './library-internals';
 import { pluginExtension } from './plugin-extension';
 import { readCaret } from './transactions';
 
@@ -9,14 +9,12 @@ import { readCaret } from './transactions';
  */
 export const TypedLetters = pluginExtension('typedLetters', () => ({
   props: {
-    handleDOMEvents: {
-      focus(view) {
-        // Runs just before the editor's own check, which would undo a caret movement made by a key since the focus.
-        setTimeout(() => !view.isDestroyed && isCaretTrusted(view) && readCaret(view), CARET_CHECK_DELAY_MS);
-      },
-    },
-    handleKeyDown(view) {
+    handleKeyDown(view, { key }) {
       trustCaret(view);
+      // The browser moves the caret after this, and reports it only with the next frame. If the editor drew or checked
+      // anything before, the caret would jump back.
+      if (key.length > 1)
+        scheduler.postTask(() => !view.isDestroyed && readCaret(view), { priority: 'user-blocking' });
       return false;
     },
     handleKeyPress(view, { key }) {
