@@ -228,6 +228,24 @@ test('text that another author adds to a scene is kept when the page reloads wit
   expect(docToPlainText(data.content)).toBe('Mine. All mine.\n\nTheirs.');
 });
 
+test('after another author has replaced the whole outline, the writer’s letters go into none of the new scenes', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
+  await putCaretAfter(page, sceneIds[1]!, 'Two.');
+  await page.keyboard.type(' More');
+  const { data: former } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  for (const { id } of former) await call('acts.delete', id);
+  const { data: act } = (await call('acts.create', { novelId })) as { data: Act };
+  const { data: chapter } = (await call('chapters.create', { actId: act.id })) as { data: Chapter };
+  const { data: scene } = (await call('scenes.create', { chapterId: chapter.id })) as { data: Scene };
+  await page.waitForSelector(textIn(scene.id), { visible: true });
+  // The page could put a caret there only with the next frame.
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  await page.keyboard.type(' words');
+  expect(await shown(page, scene.id)).toBe('');
+});
+
 test('letters typed in a scene while it moves between chapters are not lost', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.', 'End.'));
   const [, sceneId] = sceneIds as [string, string];

@@ -54,15 +54,19 @@ interface Destination {
 export function useDestination(structure: NovelStructure): Destination {
   const location = useLocation();
   const entry = placeKey(navigation.currentEntry!.key);
+  const scenes = scenesOf(structure);
+  const isThere = (sceneId: string | undefined) => scenes.some(({ id }) => id === sceneId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation leads to one place
-  const formerPlace = useMemo(
-    () => readStored<Place | undefined>('sessionStorage', entry, undefined),
+  const { formerPlace, firstScene } = useMemo(
+    () => ({
+      formerPlace: readStored<Place | undefined>('sessionStorage', entry, undefined),
+      firstScene: scenes[0]?.id,
+    }),
     [location.key],
   );
-  const scenes = scenesOf(structure);
-  const isThere = scenes.some(({ id }) => id === formerPlace?.line?.sceneId);
-  const line = isThere ? formerPlace!.line! : lineInAddress(location, structure);
-  const sceneId = line.sceneId ?? scenes[0]?.id ?? '';
+  const line = isThere(formerPlace?.line?.sceneId) ? formerPlace!.line! : lineInAddress(location, structure);
+  // A scene that others put at the beginning later is no destination, or it would get the writer's next letters.
+  const sceneId = line.sceneId ?? (isThere(firstScene) ? firstScene! : '');
   const isChosen = !formerPlace && (line.partId === `scene-${sceneId}` || Boolean(location.state?.isChosen));
   return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, formerPlace };
 }
