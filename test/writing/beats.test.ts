@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { ai } from '#shared/channels/index';
 import type { DocumentNode } from '#shared/documents/index';
+import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { pressWithControl } from '../manuscript/novel';
@@ -246,6 +247,22 @@ test('the button that closes the error of a beat has a Ukrainian name in the Ukr
   await page.locator('.scene [data-testid=ai-guidance] button[aria-label=Закрити]').click();
   await page.waitForSelector('.scene [data-testid=ai-guidance]', { hidden: true });
   models.setting.fault = null;
+});
+
+test('a beat offers context in Ukrainian with a stored prompt of the library, but under the name that the writer gave it', async () => {
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  const { id } = prompts.find(({ name }) => name === 'General Prose Generation')!;
+  const { inputs } = await call<Prompt>('prompts.getOne', id);
+  const input = inputs!.find(({ type }) => type === 'content_selection')!;
+  const name = (displayName?: string) =>
+    call('promptInputs.update', input.id, { settings: { ...(input.settings as object), displayName } });
+  onTestFinished(() => name());
+  await name('Add context');
+  await useUkrainian(page);
+  await open(beat('foreign'));
+  await page.locator('.scene button::-p-text(Контекст)').wait();
+  await name('People');
+  await page.locator('.scene button::-p-text(People)').wait();
 });
 
 test('stopping a request before its first word leaves nothing to accept', async () => {

@@ -20,6 +20,9 @@ interface ContentSelectionMenuProps {
 /** The number of entries above which a group gets a search field. */
 const SEARCH_THRESHOLD = 10;
 
+/** The English caption that stored prompts of the library still have. It is shown in the language of the page. */
+const LIBRARY_CAPTION = 'Add context';
+
 const storyGroups: ContentGroup[] = ['acts', 'chapters', 'scenes'];
 const loreGroups: ContentGroup[] = ['loreEntries', 'entriesByType', 'entriesByDetail', 'entriesByTag'];
 
@@ -31,6 +34,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
   const [menuPosition, setMenuPosition] = useState({ top: 0, left: 0 });
   const [sideMenu, setSideMenu] = useState<ContentGroup | null>(null);
   const { groups, isLoading } = useStoryContent({ enabled: isOpen });
+  const caption = settingsOf('content_selection', input).displayName?.trim();
 
   const choose = ({ item }: Content) => {
     const others = value.filter((other) => !isSameItem(other, item));
@@ -83,7 +87,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
         }}
         sx={{ height: 32 }}
       >
-        {settingsOf('content_selection', input).displayName?.trim() || text('context')}
+        {caption && caption !== LIBRARY_CAPTION ? caption : text('context')}
       </Button>
       <Menu
         // The menu keeps its position while the button moves aside to make room for new chips.
