@@ -1,6 +1,11 @@
 import { useNotify } from 'react-admin';
 import type { NovelExportReply } from '#shared/channels/novels';
 import { messageOf } from '../errors';
+import { holdKeys } from '../keys/key-queue';
+import { isInDialog } from '../keys/writing-place';
+
+/** The time after which letters no longer wait for the dialog. Those of most systems open outside of the page. */
+const DIALOG_TIMEOUT_MS = 1000;
 
 /** Returns a function that runs an export to a file and tells the writer the result. */
 export function useExportNotices(exported = 'novels.settings.export.exported') {
@@ -8,6 +13,9 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
   const fail = (error: unknown) =>
     notify(messageOf(error) || 'novels.settings.export.failed', { type: 'warning' });
   return async (run: () => Promise<NovelExportReply>) => {
+    // The dialog that asks for the file opens a moment later. Letters typed until then are for it.
+    const keys = holdKeys('field', isInDialog);
+    setTimeout(keys.end, DIALOG_TIMEOUT_MS);
     try {
       const answer = await run();
       if (answer.success) {
@@ -17,6 +25,8 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
       else fail(answer.error);
     } catch (error) {
       fail(error);
+    } finally {
+      keys.end();
     }
   };
 }
