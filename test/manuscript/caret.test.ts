@@ -197,6 +197,29 @@ test.each<[string, string, object, object[]?]>([
   });
 });
 
+test('an accent that is cancelled between two blocks leaves no paragraph there', async () => {
+  const quotation = { type: 'blockquote', content: paragraphs('Inside.').content! };
+  const { sceneIds } = await openNovel({ type: 'doc', content: [quotation, quotation] });
+  const text = textIn(sceneIds[0]!);
+  const blocks = () =>
+    page.$$eval(`${text} > :not(.ProseMirror-gapcursor)`, (all) => all.map((b) => b.textContent));
+  await page.focus(text);
+  await pressWithControl(page, 'Home');
+  const browser = await page.createCDPSession();
+  const compose = (accent: string) =>
+    browser.send('Input.imeSetComposition', {
+      text: accent,
+      selectionStart: accent.length,
+      selectionEnd: accent.length,
+    });
+  await compose('´');
+  expect(await blocks()).toEqual(['´', 'Inside.', 'Inside.']);
+  await compose('');
+  await eventually(async () => expect(await blocks()).toEqual(['Inside.', 'Inside.']));
+  await page.keyboard.type('Fog.');
+  expect(await blocks()).toEqual(['Fog.', 'Inside.', 'Inside.']);
+});
+
 test('a click between a paragraph and a section or beat leads to the paragraph', async () => {
   const [above, inside, below] = ['Low', 'Inside.', ' tide.'].map((text) => paragraphs(text).content!);
   const blocks = ['collapsible', 'beat'].map((type) => ({ type, content: inside }));

@@ -1,7 +1,9 @@
 import { type Editor, Extension } from '@tiptap/core';
 import { Plugin, Selection } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
 import { positionOf } from './block-under-pointer';
+import { caretBetweenBlocks, readPendingInput } from './library-internals';
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -31,7 +33,22 @@ export const PlaceBetweenBlocks = Extension.create({
         state.selection.empty && commands.createParagraphNear(),
   }),
   addProseMirrorPlugins() {
-    return [new Plugin({ props: { handleClick: (_, __, event) => enterSpaceBetween(this.editor, event) } })];
+    let isComposingBetween = false;
+    return [
+      new Plugin({
+        props: {
+          handleClick: (_, __, event) => enterSpaceBetween(this.editor, event),
+          handleDOMEvents: {
+            compositionstart({ state }) {
+              isComposingBetween = !state.selection.$from.parent.isTextblock;
+            },
+            compositionend(view, { data }) {
+              if (isComposingBetween && !data) queueMicrotask(() => removeEmptyParagraph(view));
+            },
+          },
+        },
+      }),
+    ];
   },
   addKeyboardShortcuts() {
     const back = () => leavePlace(this.editor, -1);
@@ -82,4 +99,15 @@ function leavePlace({ state, view }: Editor, direction: 1 | -1): boolean {
   const next = Selection.findFrom($from, direction);
   if (next) view.dispatch(state.tr.setSelection(next).scrollIntoView());
   return true;
+}
+
+/** Removes the paragraph that an accent has begun between two blocks, and that was cancelled before it had a letter. */
+function removeEmptyParagraph(view: EditorView) {
+  readPendingInput(view);
+  const { selection, tr } = view.state;
+  const { parent } = selection.$from;
+  if (!parent.isTextblock || parent.content.size) return;
+  const from = selection.$from.before();
+  tr.delete(from, from + parent.nodeSize);
+  view.dispatch(tr.setSelection(caretBetweenBlocks(tr.doc.resolve(from)) ?? tr.selection));
 }
