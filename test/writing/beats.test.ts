@@ -255,7 +255,7 @@ test('a beat offers context in Ukrainian with a stored prompt of the library, bu
   const { inputs } = await call<Prompt>('prompts.getOne', id);
   const input = inputs!.find(({ type }) => type === 'content_selection')!;
   const name = (displayName?: string) =>
-    call('promptInputs.update', input.id, { settings: { ...(input.settings as object), displayName } });
+    call<void>('promptInputs.update', input.id, { settings: { ...(input.settings as object), displayName } });
   onTestFinished(() => name());
   await name('Add context');
   await useUkrainian(page);
