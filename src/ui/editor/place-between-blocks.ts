@@ -3,7 +3,7 @@ import { Plugin, Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
 import { positionOf } from './block-under-pointer';
-import { caretBetweenBlocks, readPendingInput } from './library-internals';
+import { caretBetweenBlocks } from './library-internals';
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -103,11 +103,9 @@ function leavePlace({ state, view }: Editor, direction: 1 | -1): boolean {
 
 /** Removes the paragraph that an accent has begun between two blocks, and that was cancelled before it had a letter. */
 function removeEmptyParagraph(view: EditorView) {
-  readPendingInput(view);
   const { selection, tr } = view.state;
-  const { parent } = selection.$from;
-  if (!parent.isTextblock || parent.content.size) return;
-  const from = selection.$from.before();
-  tr.delete(from, from + parent.nodeSize);
-  view.dispatch(tr.setSelection(caretBetweenBlocks(tr.doc.resolve(from)) ?? tr.selection));
+  const { $from } = selection;
+  if ($from.parent.content.size) return;
+  tr.delete($from.before(), $from.after());
+  view.dispatch(tr.setSelection(caretBetweenBlocks(tr.doc.resolve($from.before())) ?? tr.selection));
 }

@@ -12,6 +12,7 @@ import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
+import { type DetailContent, textIn } from '../lore/custom-details';
 import { CardBesideSidebar } from '../novel/CardBesideSidebar';
 import { useBranchLabel } from './branch-label';
 
@@ -142,7 +143,7 @@ function LoreSearchPreview({ hit, onClose }: PreviewProps<LoreSearchHit>) {
 }
 
 function LoreText({ value: { loreField, content } }: { value: LoreEntryFieldValue }) {
-  const text = loreField.type === 'text' ? richTextToPlainText(unwrapLoreFieldText(content)) : '';
+  const text = loreField.type === 'text' ? richTextToPlainText(textIn(content as DetailContent)) : '';
   if (!text.trim()) return null;
   return (
     <div>
@@ -152,21 +153,6 @@ function LoreText({ value: { loreField, content } }: { value: LoreEntryFieldValu
       <Text>{text}</Text>
     </div>
   );
-}
-
-/** Extracts the rich text of a lore field. It may be stored as JSON text, or inside a `textarea` object. */
-function unwrapLoreFieldText(content: unknown): unknown {
-  const value = typeof content === 'string' ? parseJson(content) : content;
-  const { textarea } = (value ?? {}) as { textarea?: { contents?: unknown } };
-  return textarea?.contents ?? value;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }
 
 function ChatSearchPreview({ hit, onClose }: PreviewProps<ChatSearchHit>) {
