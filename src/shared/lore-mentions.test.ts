@@ -55,10 +55,10 @@ test.each<[string, ReturnType<typeof entry>[], string, string[]]>([
     ['d:Дар’я', 'd:Дарʼя', "d:Дар'я", "o:O'Hara"],
   ],
   [
-    'a name with a no-break space or hyphen',
+    'a name with a no-break space or any hyphen',
     [entry('p', 'Marco Polo'), entry('a', 'Ann-Marie')],
-    'Marco\u00a0Polo and Ann\u2011Marie sail.',
-    ['p:Marco\u00a0Polo', 'a:Ann\u2011Marie'],
+    'Marco\u00a0Polo, Ann\u2011Marie and Ann\u2010Marie sail.',
+    ['p:Marco\u00a0Polo', 'a:Ann\u2011Marie', 'a:Ann\u2010Marie'],
   ],
   [
     'no name before or after the apostrophe inside a Ukrainian word',
