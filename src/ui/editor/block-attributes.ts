@@ -1,9 +1,15 @@
-import type { Attribute } from '@tiptap/core';
+import { type Attribute, mergeAttributes, type NodeConfig } from '@tiptap/core';
 
 /**
- * Attributes of the editor's own blocks, as they are written to HTML and read back. A block that is copied, cut or
+ * The editor's own blocks and their attributes, as they are written to HTML and read back. A block that is copied, cut or
  * dragged travels as HTML and must come back whole.
  */
+
+/** The element of a block. Its type tells it from other blocks. */
+export const asElement = (type: string): Pick<NodeConfig, 'parseHTML' | 'renderHTML'> => ({
+  parseHTML: () => [{ tag: `div[data-type="${type}"]` }],
+  renderHTML: ({ HTMLAttributes }) => ['div', mergeAttributes(HTMLAttributes, { 'data-type': type }), 0],
+});
 
 export const flagAttribute = (name: string, attribute: string): Partial<Attribute> => ({
   default: false,

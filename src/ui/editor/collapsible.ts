@@ -1,8 +1,8 @@
-import { mergeAttributes, Node } from '@tiptap/core';
+import { Node } from '@tiptap/core';
 import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model';
 import { Plugin, PluginKey } from '@tiptap/pm/state';
 import { DEFAULT_LABEL_COLOR } from '#shared/records/labels';
-import { flagAttribute, textAttribute } from './block-attributes';
+import { asElement, flagAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
 import { CollapsibleSectionView } from './CollapsibleSectionView';
 import { isDragging } from './drag-between-editors';
@@ -24,13 +24,7 @@ export const Collapsible = Node.create({
     color: textAttribute('color', 'data-color', DEFAULT_LABEL_COLOR),
   }),
 
-  parseHTML: () => [{ tag: 'div[data-type="collapsible"]' }],
-
-  renderHTML: ({ HTMLAttributes }) => [
-    'div',
-    mergeAttributes(HTMLAttributes, { 'data-type': 'collapsible' }),
-    0,
-  ],
+  ...asElement('collapsible'),
 
   addNodeView: () => blockView(CollapsibleSectionView),
 

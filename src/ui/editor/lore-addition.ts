@@ -1,5 +1,5 @@
-import { mergeAttributes, Node } from '@tiptap/core';
-import { flagAttribute, jsonAttribute, textAttribute } from './block-attributes';
+import { Node } from '@tiptap/core';
+import { asElement, flagAttribute, jsonAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
 import { LoreAdditionView } from './LoreAdditionView';
 
@@ -18,13 +18,7 @@ export const LoreAddition = Node.create({
     replace: flagAttribute('replace', 'data-replace'),
   }),
 
-  parseHTML: () => [{ tag: 'div[data-type="lore-addition"]' }],
-
-  renderHTML: ({ HTMLAttributes }) => [
-    'div',
-    mergeAttributes(HTMLAttributes, { 'data-type': 'lore-addition' }),
-    0,
-  ],
+  ...asElement('lore-addition'),
 
   addNodeView: () => blockView(LoreAdditionView),
 });

@@ -203,20 +203,12 @@ export function placePopoverAvoiding({
     ),
     ...placesAroundObstacle(obstacleRect, anchorRect, popupRect, gap),
   ];
+  const surroundings = { obstacleRect, viewport, margin, minSeparation, popupCenterX, popupCenterY };
   let best: { rect: Rect; score: number } | undefined;
   for (const [x, y] of places) {
     if (!Number.isFinite(x) || !Number.isFinite(y)) continue;
     const rect = clampIntoViewport(rectAt(x, y, popupRect.width, popupRect.height), viewport, margin);
-    const scoring = {
-      candidate: rect,
-      obstacleRect,
-      viewport,
-      margin,
-      minSeparation,
-      popupCenterX,
-      popupCenterY,
-    };
-    const score = popoverPlacementScore(scoring);
+    const score = popoverPlacementScore({ ...surroundings, candidate: rect });
     if (!best || score < best.score) best = { rect, score };
   }
   return best

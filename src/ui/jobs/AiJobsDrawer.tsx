@@ -1,11 +1,10 @@
 import Close from '@mui/icons-material/Close';
 import { Box, Button, Drawer, IconButton, Typography } from '@mui/material';
-import { useEffect, useState } from 'react';
 import { useTexts } from '../i18n/use-texts';
 import { noDrag } from '../kit/bars/WindowTitleBar';
 import { AiJobsDrawerItem } from './AiJobsDrawerItem';
 import { isActive } from './job';
-import { useAiJobs } from './queue';
+import { useAiJobs, useClock } from './queue';
 import { useJobActions } from './use-job-actions';
 
 interface AiJobsDrawerProps {
@@ -84,13 +83,4 @@ function Jobs({ onClose, onOpenProviders }: Omit<AiJobsDrawerProps, 'open'>) {
       </Box>
     </Box>
   );
-}
-
-function useClock(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { toError } from '#shared/errors';
 import { isAboutConnections } from '../i18n/failures';
 import { messageOf, rawMessageOf } from '../kit/errors';
@@ -166,3 +167,13 @@ function notifyListeners() {
 
 export const listAiJobs = shownJobs.read;
 export const useAiJobs = () => useStore(shownJobs);
+
+/** The time in milliseconds, every second, to show how long a job has taken. */
+export function useClock(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}

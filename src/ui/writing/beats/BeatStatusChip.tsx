@@ -1,8 +1,7 @@
 import { Box, Typography } from '@mui/material';
-import { useEffect, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import type { AiJobView } from '../../jobs/job';
-import { useAiJobs } from '../../jobs/queue';
+import { useAiJobs, useClock } from '../../jobs/queue';
 import { workingDot } from '../../models/AiStatusButton';
 
 type BeatStatus = 'queued' | 'thinking' | 'writing' | 'stopping' | 'failed';
@@ -24,7 +23,7 @@ function formatElapsed(milliseconds: number): string {
 export function BeatStatusChip({ callId, words }: { callId: string; words: number }) {
   const text = useTexts('ai.generationControls.contextualStatus');
   const { jobs } = useAiJobs();
-  const now = useSeconds();
+  const now = useClock();
   const job = jobs.find(({ id }) => id === callId);
   if (!job) return null;
   const status = statusOf(job, words);
@@ -55,13 +54,4 @@ export function BeatStatusChip({ callId, words }: { callId: string; words: numbe
       {model && <Typography variant="caption">{text('model', { model })}</Typography>}
     </Box>
   );
-}
-
-function useSeconds(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }
