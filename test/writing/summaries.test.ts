@@ -70,6 +70,22 @@ test('letters typed into a summary that is being written go nowhere, and into it
   await expect.poll(summary, patience).toBe(`${answer} Ann left.`);
 });
 
+test('the notice about a new summary covers no line of a long question to a chat', async () => {
+  await open(paragraph('It was late.', 'a'), beat('first'));
+  await letSummariesFollow();
+  await page.locator('aside [role=tab][aria-label="Chat"]').click();
+  await page.locator('aside [data-chat] .ProseMirror').click();
+  await page.keyboard.type('Who has told Ann about the boats? '.repeat(12));
+  await generate();
+  await click('Apply');
+  await page.locator('[role=alert] ::-p-text(Scene summary synced)').wait();
+  const edge = (selector: string, side: 'top' | 'bottom') =>
+    page.$eval(selector, (element, name) => element.getBoundingClientRect()[name], side);
+  expect(await edge('[role=alert]', 'bottom')).toBeLessThan(
+    await edge('aside [data-chat] .ProseMirror', 'top'),
+  );
+});
+
 test('a scene that is deleted while its summary is written gets none, and the deletion is the next step to undo', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   Object.assign(models.setting, quickly, { pace: 200 });
