@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { novelExport, scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
@@ -437,4 +437,24 @@ test('letters typed after choosing an export all go into the name of its file, w
   await page.keyboard.press('Escape');
   expect(path).toMatch(/[/]Loose threads[.]md$/);
   expect(await shown(page, sceneIds[0]!)).toBe('It was late.');
+});
+
+test('letters typed while the system opens its own dialog for an export stay in the text, also after a click elsewhere', async () => {
+  const { sceneIds } = await openNovel(paragraphs('It was late.'));
+  const [answered, cancel] = deferred();
+  const dialog = vi.spyOn(program.program.desktop, 'askWhereToSave');
+  dialog.mockImplementation(() => answered.then(() => null));
+  onTestFinished(() => {
+    cancel();
+    dialog.mockRestore();
+  });
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  await putCaretAfter(page, sceneIds[0]!, 'late.');
+  await page.locator('[aria-label="Lore settings"]').click();
+  await page.locator('[role=menuitem]::-p-text(Subplots)').click();
+  await page.keyboard.type(' Fog.');
+  await page.click('.chapter textarea');
+  await page.keyboard.type('Night');
+  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('It was late. Fog.'));
+  expect(await page.$eval('.chapter textarea', ({ value }) => value)).toContain('Night');
 });

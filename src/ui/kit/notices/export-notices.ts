@@ -1,8 +1,8 @@
 import { useNotify } from 'react-admin';
 import type { NovelExportReply } from '#shared/channels/novels';
 import { messageOf } from '../errors';
-import { holdKeys } from '../keys/key-queue';
-import { isInDialog } from '../keys/writing-place';
+import { holdKeys, isAwaited, typeKeysIn } from '../keys/key-queue';
+import { isInDialog, writingPlace } from '../keys/writing-place';
 
 /** The time after which letters no longer wait for the dialog. Those of most systems open outside of the page. */
 const DIALOG_TIMEOUT_MS = 1000;
@@ -15,7 +15,13 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
   return async (run: () => Promise<NovelExportReply>) => {
     // The dialog that asks for the file opens a moment later. Letters typed until then are for it.
     const keys = holdKeys('field', isInDialog);
-    setTimeout(keys.end, DIALOG_TIMEOUT_MS);
+    const place = writingPlace();
+    const stopWaiting = () => {
+      // After a click elsewhere, the letters are still for the text that the writer was in.
+      if (place && !isAwaited(keys)) typeKeysIn(place, keys);
+      keys.end();
+    };
+    setTimeout(stopWaiting, DIALOG_TIMEOUT_MS);
     try {
       const answer = await run();
       if (answer.success) {
@@ -26,7 +32,7 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
     } catch (error) {
       fail(error);
     } finally {
-      keys.end();
+      stopWaiting();
     }
   };
 }
