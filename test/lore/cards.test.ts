@@ -48,6 +48,24 @@ test('the toolbar shared by the texts of an entry can be used by keyboard alone'
   );
 });
 
+test('clearing the format of plain words is no undo step', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', description: 'Rows.' });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  const text = '[role=dialog] .ProseMirror';
+  await page.locator(text).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Sings.');
+  await page.locator(field('Open formatting for Description')).click();
+  await page.locator(field('Clear formatting')).click();
+  await page.locator(field('Block style')).click();
+  await choose('Paragraph');
+  await pressWithControl('z');
+  await eventually(async () =>
+    expect(await page.$eval(text, ({ textContent }) => textContent)).toBe('Rows.'),
+  );
+});
+
 test('hiding the shared toolbar does not scroll the text', async () => {
   const description = Array.from({ length: 60 }, (_, line) => `Line ${line}`).join('\n\n');
   const { id } = await call<LoreEntry>('loreEntries.create', {
@@ -282,6 +300,21 @@ test('after clicks have closed a card or a menu, the next letters go on in the m
   expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(
     /Row\. Written\. Menu\. Note\. Order\. New\. None\.$/,
   );
+});
+
+test('after a click beside a card has closed it on a page without a text, the next letters press nothing', async () => {
+  const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Oars' });
+  await program.go(`/novels/${novelId}/settings/export`);
+  await page.locator('aside [aria-label="Note Book"]').click();
+  const row = `[data-stop="${id}"]`;
+  for (const closing of ['button::-p-text(Clear Color Selection)', row]) {
+    await page.locator(row).click();
+    await page.locator('[role=dialog] .ProseMirror').click();
+    await page.locator(closing).click();
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    await page.keyboard.type(' and so on');
+    expect(await page.$('[role=dialog]')).toBeNull();
+  }
 });
 
 test('a menu of an entry returns the focus to its name, and another page closes the entry', async () => {

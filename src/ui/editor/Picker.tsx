@@ -11,6 +11,7 @@ import type { ChainedCommands, Editor } from '@tiptap/core';
 import { type ReactNode, useRef, useState } from 'react';
 import { Tooltip } from '../kit/look/Tooltip';
 import { useWindowListeners } from '../kit/window-events';
+import { skipIfUnchanged } from './transactions';
 
 export type PickerRow =
   | { id: string; type: 'divider' }
@@ -109,7 +110,8 @@ export function Picker({
                     selected={row.isSelected}
                     disabled={row.isDisabled}
                     onClick={() => {
-                      if (editor && row.apply) row.apply(editor.chain().focus().beginParagraph()).run();
+                      if (editor && row.apply)
+                        row.apply(editor.chain().focus().beginParagraph()).command(skipIfUnchanged).run();
                       close();
                     }}
                   >

@@ -64,7 +64,8 @@ export function clearBlockFormatting(editor: Editor, position: number | undefine
   for (const mark of Object.values(schema.marks)) {
     if (mark.name !== 'aiInteraction') tr.removeMark(position!, end, mark);
   }
-  editor.view.dispatch(tr.setBlockType(position!, end, schema.nodes.paragraph!));
+  const asPlain = ({ attrs }: Node) => ({ ...attrs, textAlign: null });
+  editor.view.dispatch(tr.setBlockType(position!, end, schema.nodes.paragraph!, asPlain));
 }
 
 export function blockText(block: Node): string {

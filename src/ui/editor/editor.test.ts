@@ -954,6 +954,25 @@ describe('the handle beside a block', () => {
     expect(await page.$('.slash-command')).not.toBeNull();
   });
 
+  test('and the toolbar add no undo step if a block has the chosen format already', async () => {
+    await open({ value: doc(paragraph('one')) });
+    await type(' two');
+    await page.hover('.ProseMirror > p');
+    await settle();
+    await page.click('[aria-label="Drag block or open options"]');
+    await settle();
+    await type('clear');
+    await press('Enter');
+    await menuToClose();
+    await press('Control+a');
+    await settle();
+    await page.click('[value="heading"]');
+    await settle();
+    await page.locator('[role=menuitem]::-p-text(None)').click();
+    await withEditor((editor) => editor.commands.undo());
+    expect(await plainText()).toBe('one');
+  });
+
   test('deletes nothing if another author has replaced the block while its menu was open', async () => {
     await open({ value: doc(paragraph('One', 'one'), paragraph('Two', 'two')) });
     await page.hover('.ProseMirror > p:last-child');

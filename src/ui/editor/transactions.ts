@@ -1,10 +1,11 @@
-import { type Editor, type EditorEvents, findParentNodeClosestToPos } from '@tiptap/core';
+import { type Command, type Editor, type EditorEvents, findParentNodeClosestToPos } from '@tiptap/core';
 import { redoDepth, undoDepth } from '@tiptap/pm/history';
 import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import type { UndoDirection } from '#shared/records/undo';
+import { withoutIds } from '../kit/undo/go-to-change';
 import { historyStep, readPendingInput } from './library-internals';
 
 declare module '@tiptap/core' {
@@ -42,6 +43,12 @@ export function markQuietSelection(transaction: Transaction): Transaction {
 }
 
 export const isQuietSelection = (selection: Selection): boolean => quietSelections.has(selection);
+
+/** Ends a chain of commands. If they leave the text as it was, an undo step would do nothing, so there is none. */
+export const skipIfUnchanged: Command = ({ tr }) => {
+  if (tr.docChanged && withoutIds(tr.doc).eq(withoutIds(tr.before))) tr.setMeta('preventDispatch', true);
+  return true;
+};
 
 /** Whether a position is inside a block of one of these types. */
 export const isWithin = (position: ResolvedPos, ...types: string[]): boolean =>

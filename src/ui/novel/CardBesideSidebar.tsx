@@ -38,7 +38,7 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       if (isInsidePopoverSurface(event, card.current, frame)) return;
       onClose();
       // A pressed control takes no focus. A click into another text does.
-      if (event.defaultPrevented) returnFromCard();
+      if (event.defaultPrevented) returnFromCard(null);
     },
     // A key may also lead to the text or its toolbar, such as F6 or Ctrl+F. The card would hide them.
     focusin({ target }) {
@@ -89,7 +89,8 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
 
 /**
  * Returns the focus to the text in which the writer was, or else to the list from which an entry was opened, unless they
- * are already typing elsewhere. If the entry is no longer in the list, its first stop gets the focus.
+ * are already typing elsewhere. If the entry is no longer in the list, its first stop gets the focus. Pass null for the
+ * list after a click beside the card: a space that the writer types would press the entry and open it again.
  */
 export function returnFromCard(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
   if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *, [data-stop]')) return;

@@ -29,7 +29,7 @@ function isWordEnd({ parent, parentOffset: at }: ResolvedPos): boolean {
 }
 
 /** The content of a block. Its blocks may get other ids when a text is loaded again. */
-const withoutIds = ({ content }: Node): Fragment =>
+export const withoutIds = ({ content }: Node): Fragment =>
   Fragment.from(
     content.content.map((node) =>
       node.isInline ? node : node.type.create({ ...node.attrs, id: null }, withoutIds(node)),

@@ -161,7 +161,7 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   /** Opens an entry or a note. Selecting the open one again closes it. */
   const selectIn = (openId: string | null, open: (id: string | null) => void) => (id: string) => {
     open(id === openId ? null : id);
-    if (id === openId) returnFromCard();
+    if (id === openId) returnFromCard(null);
   };
 
   const contents: { [Panel in SidebarTab['panel']]: React.ReactNode } = {

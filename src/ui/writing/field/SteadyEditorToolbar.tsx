@@ -6,7 +6,7 @@ import type { Editor } from '@tiptap/core';
 import { memo, type ReactNode } from 'react';
 import { EditorToggle, HistoryButtons, MarkToggle } from '../../editor/FormatButtons';
 import { HighlightColorPicker } from '../../editor/HighlightColorPicker';
-import { useEditorRerender } from '../../editor/transactions';
+import { skipIfUnchanged, useEditorRerender } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
 import { Tooltip } from '../../kit/look/Tooltip';
 import { asParagraphs, BlockStylePicker } from './BlockStylePicker';
@@ -90,7 +90,9 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
             size="small"
             aria-label={clearFormatting}
             disabled={!editor}
-            onClick={() => editor && asParagraphs(editor.chain().focus().unsetAllMarks()).run()}
+            onClick={() =>
+              editor && asParagraphs(editor.chain().focus().unsetAllMarks()).command(skipIfUnchanged).run()
+            }
           >
             <FormatClear fontSize="small" />
           </IconButton>
