@@ -202,17 +202,14 @@ test('floaters that cannot be read are back the next time', async () => {
   await bubble('MQ');
 });
 
-test('a click on a floater keeps the caret in the text', async () => {
+test('a click on a floater or its card keeps the caret in the text', async () => {
   const { page } = running;
   await clickIntoText();
-  const frame = await overlay();
-  const button = await frame.$('[aria-label="Collapse floater The Mill"]');
-  const { x, y } = (await button!.boundingBox())!;
-  await page.mouse.move(x + 9, y + 9);
-  await eventually(async () => expect(await layerTakesMouse()).toBe('auto'));
-  await page.mouse.click(x + 9, y + 9);
-  await frame.waitForSelector('[aria-label="Floater TM"]');
-  await page.keyboard.type('Dusk.');
+  await clickAt('[role=region] h6::-p-text(The Mill)');
+  await page.keyboard.type('Dusk');
+  await clickAt('[aria-label="Collapse floater The Mill"]');
+  await (await overlay()).waitForSelector('[aria-label="Floater TM"]');
+  await page.keyboard.type('.');
   expect(await page.$eval('.scene-text .ProseMirror', (text) => text.textContent)).toBe('Dusk.');
 });
 

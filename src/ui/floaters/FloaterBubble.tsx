@@ -165,8 +165,6 @@ function BarButton({ label, title, style, sx, onClick, onPress, children, ...sta
       }}
       onPointerDown={(event) => {
         event.stopPropagation();
-        // The editor keeps its caret, so that the writer can go on typing.
-        event.preventDefault();
         if (event.button === 0 && !isDisabled) onPress?.();
       }}
       sx={{

@@ -45,6 +45,10 @@ function Floaters() {
   const shown = floaters.map((floater) => ({ floater, layout: layoutFloater(floater, overlay.area) }));
   return (
     <Box
+      // A press on a card leaves the caret in the text, unless the writer selects words of a chat.
+      onMouseDown={(event) => {
+        if (getComputedStyle(event.target as Element).userSelect === 'none') event.preventDefault();
+      }}
       sx={{
         position: 'fixed',
         inset: 0,

@@ -27,7 +27,6 @@ function drag(
 /** Drags a floater. A click on a closed one opens its bar. */
 export function dragFloater(event: PointerEvent, id: string, overlay: FloaterOverlay) {
   if (event.button !== 0) return;
-  event.preventDefault();
   overlay.bringToFront(id);
   const { x, y, mode } = overlay.find(id)!;
   let hasMoved = false;
@@ -52,7 +51,6 @@ export function resizeFloater(
   handle: FloaterResizeHandle,
   overlay: FloaterOverlay,
 ) {
-  event.preventDefault();
   event.stopPropagation();
   const across = handle.includes('e') ? 2 : handle.includes('w') ? -2 : 0;
   const down = handle.includes('s') ? 1 : handle.includes('n') ? -1 : 0;
