@@ -100,6 +100,11 @@ async function pressControls({ open, enter, isMeant, isTwice, findFault }: Walk)
   return faults;
 }
 
+const openEntry = async () => {
+  await program.page.locator('main ::-p-text(Mara)').click();
+  await program.page.waitForSelector('[data-lore-entry] [role=textbox]');
+};
+
 const storyPages = ['manuscript/all', 'storyboard', 'lore', 'settings/labels'].map((path) => ({ path }));
 test.each(pagesOf(storyPages))(
   'undo and redo follow the controls of $path',
@@ -117,6 +122,7 @@ test.each(pagesOf(storyPages))(
       if (path.startsWith('manuscript')) return story.read();
       await program.go(`/novels/${novelId}/${path}`);
       await page.waitForSelector(home, { hidden: true });
+      if (path === 'lore') await openEntry();
       return story.saved();
     };
     const enter = async () => path.startsWith('manuscript') && page.focus(home);
@@ -151,7 +157,7 @@ test.each(pagesOf(textPages))(
     const open = async () => {
       const { novelId } = await story.writeNovel();
       await program.go(`/novels/${novelId}/${path}`);
-      if (path === 'lore') await page.locator('main ::-p-text(Mara)').click();
+      if (path === 'lore') await openEntry();
       await enter();
       return story.saved();
     };

@@ -5,14 +5,14 @@ import type { Page } from 'puppeteer-core';
  * beat is typed into a plain field, which undoes its own letters and then holds an empty text.
  */
 const others =
-  /Undo|Redo|history|Close|Skip|Open|Switch|Edit|Back|theme|unavailable|ettings|sidebar|floater|view:|Format$|Search|Chat|Copy|Manage|custom value$|Checks|providers|Update|^(The Weir|Meta|Writing|Spellcheck|Labels|Export)/;
+  /Undo|Redo|history|Close|Skip|Open(?! formatting)|Switch|Edit|Back|theme|unavailable|ettings|sidebar|floater|view:|Format$|Search|Chat|Copy|Manage|custom value$|Checks|providers|Update|^(The Weir|Meta|Writing|Spellcheck|Labels|Export)/;
 
 /** Whether the writer can change the story with a control. */
 export const isForStory = (name: string) => !others.test(name);
 
 /** Whether a control leaves the window as it is, and the caret in the text. */
 export const staysInText = (name: string) =>
-  !/^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block|Compare revisions/.test(name);
+  !/^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block|Compare revisions|Open formatting for Past/.test(name);
 
 const textFields =
   '[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [role=combobox])';
@@ -43,7 +43,9 @@ export async function pressControl(page: Page, name: string): Promise<boolean> {
 function nameControls(): string[] {
   const controls =
     'button, input, textarea, [contenteditable=true], [role=combobox], [role^=menuitem], [role=option], [role=tab], [role=switch]';
-  const popups = '[role=dialog], [role=menu], [role=listbox], .MuiPopover-paper, .MuiPopper-root';
+  // The card of an entry or note is a dialog too, but leaves the rest of the page in use.
+  const popups =
+    '[role=dialog]:not(#root *), [role=menu], [role=listbox], .MuiPopover-paper, .MuiPopper-root';
   const names = new Set<string>();
   for (const element of document.querySelectorAll<HTMLInputElement>(controls)) {
     delete element.dataset.control;
@@ -109,9 +111,10 @@ export async function enterTextAfter(page: Page, words: string) {
 export async function findTyped(page: Page, typed: { words: string; added: string }) {
   const look = ({ words, added }: typeof typed) => {
     const read = (text: string | null) => text!.replaceAll('\u00a0', ' ');
-    const page = read(document.body.textContent);
-    if (page.includes(words + added)) return { place: 'text', in: '' };
-    if (!page.includes(words)) return { place: 'no text', in: '' };
+    // A list may show the same words.
+    const texts = Array.from(document.querySelectorAll('[role=textbox]'), (text) => read(text.textContent));
+    if (texts.some((text) => text.includes(words + added))) return { place: 'text', in: '' };
+    if (!texts.some((text) => text.includes(words))) return { place: 'no text', in: '' };
     const focused = document.activeElement as HTMLInputElement;
     const content = read(focused.value ?? focused.textContent);
     const { knownFields } = window as unknown as { knownFields: Set<Element> };

@@ -97,8 +97,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isLineDisabled}
           isRed={hasFailed}
-          // On a press, not on a click: by the time of the click the editor has lost its caret.
-          onPress={() => overlay.requestDialogueLine(floater)}
+          onClick={() => overlay.requestDialogueLine(floater)}
         >
           <FormatQuote />
         </BarButton>
@@ -142,13 +141,12 @@ interface BarButtonProps {
   isPressed?: boolean;
   isDisabled?: boolean;
   isRed?: boolean;
-  onClick?: () => void;
-  onPress?: () => void;
+  onClick: () => void;
   children: ReactNode;
 }
 
 /** A button of the bar. It stops the press event, which would start to drag the floater. */
-function BarButton({ label, title, style, sx, onClick, onPress, children, ...state }: BarButtonProps) {
+function BarButton({ label, title, style, sx, onClick, children, ...state }: BarButtonProps) {
   const { isHovered, isPressed, isDisabled, isRed } = state;
   return (
     <ButtonBase
@@ -157,16 +155,8 @@ function BarButton({ label, title, style, sx, onClick, onPress, children, ...sta
       aria-disabled={isDisabled}
       title={title ?? label}
       style={style}
-      onClick={({ detail }) => {
-        if (isDisabled) return;
-        onClick?.();
-        // A click without a press comes from the keyboard.
-        if (detail === 0) onPress?.();
-      }}
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        if (event.button === 0 && !isDisabled) onPress?.();
-      }}
+      onClick={() => isDisabled || onClick()}
+      onPointerDown={(event) => event.stopPropagation()}
       sx={{
         borderRadius: '50%',
         color: isRed ? 'error.main' : 'text.secondary',
