@@ -7,6 +7,7 @@ import { Box, ButtonBase } from '@mui/material';
 import type { CSSProperties, ReactNode } from 'react';
 import type { FloaterHover } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
+import { bridge } from '../kit/bridge';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
 import { dragFloater } from './drag-and-resize';
@@ -97,7 +98,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           isHovered={hover.dialogueFloaterId === id}
           isDisabled={isLineDisabled}
           isRed={hasFailed}
-          onClick={() => overlay.requestDialogueLine(floater)}
+          onClick={() => sourceId && bridge.floaterOverlay.requestDialogueLine({ sourceId })}
         >
           <FormatQuote />
         </BarButton>

@@ -183,11 +183,6 @@ export class FloaterOverlay {
     this.setFloaters(this.view.floaters.filter((floater) => floater.id !== id));
   }
 
-  requestDialogueLine({ sourceId }: OverlayFloater) {
-    if (sourceId && !this.view.dialogue.activeSourceId)
-      bridge.floaterOverlay.requestDialogueLine({ sourceId });
-  }
-
   private update(change: Partial<OverlayView>) {
     this.view = { ...this.view, ...change };
     this.changed.emit();
