@@ -12,7 +12,9 @@ export const isForStory = (name: string) => !others.test(name);
 
 /** Whether a control leaves the window as it is, and the caret in the text. */
 export const staysInText = (name: string) =>
-  !/^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block|Compare revisions|Open formatting for Past/.test(name);
+  !/^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block|Compare revisions|formatting for Past/.test(
+    name,
+  );
 
 const textFields =
   '[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [role=combobox])';
