@@ -201,6 +201,19 @@ test('words typed inside pending prose are accepted or discarded with it, and un
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 });
 
+test('a paragraph of pending prose that the writer has emptied is discarded with it, and comes back by undo', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('emptied'), paragraph('Morning.', 'b'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await putCaretAfter(scene, 'slept.');
+  for (const _ of 'Nobody slept.') await page.keyboard.press('Backspace');
+  expect(await shown(scene)).toBe('It was late.|The river rose.||Morning.');
+  await discard();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|The river rose.||Morning.');
+});
+
 test('words that were undone in pending prose come back by redo, also after an undo of earlier prose', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('earlier'));
   await generate();

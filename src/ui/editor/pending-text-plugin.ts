@@ -269,10 +269,22 @@ export function removeText({ view }: Editor, callId: string): DocumentRange | un
   const { state } = view;
   const { tr } = state;
   const text = pendingIn(state).texts.find((each) => each.callId === callId);
+  removeEmptied(tr, callId);
   const passage = text ? restoreOriginal(tr, text) : awaitedPlace(state, callId);
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
   return passage;
+}
+
+/** Removes the paragraphs of a text that the writer has emptied. If no word is left, they may be writing there instead. */
+function removeEmptied(tr: Transform, callId: string) {
+  if (piecesOf(tr.doc, callId).length)
+    tr.doc.descendants((node, position) => {
+      const isEmptied =
+        node.isTextblock && !node.childCount && String(node.attrs.id).startsWith(`${callId}-`);
+      const from = tr.mapping.map(position);
+      if (isEmptied) tr.deleteRange(from, from + node.nodeSize);
+    });
 }
 
 /**
