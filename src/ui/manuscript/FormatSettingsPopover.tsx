@@ -9,7 +9,6 @@ import {
   FormControlLabel,
   FormLabel,
   MenuItem,
-  Popover,
   type PopoverProps,
   Select,
   Stack,
@@ -18,10 +17,11 @@ import {
   ToggleButtonGroup,
   Typography,
 } from '@mui/material';
-import { type ReactNode, useId } from 'react';
+import type { ReactNode } from 'react';
 import { useFormatSettings } from '../editor/format-settings';
 import { MANUSCRIPT_FONT_FAMILIES } from '../editor/manuscript-styles';
 import { useTexts } from '../i18n/use-texts';
+import { ToolPopover } from '../kit/bars/ToolPopover';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { defaultFormatSettings, type FormatField, formatOptions } from './format-options';
@@ -29,23 +29,8 @@ import { defaultFormatSettings, type FormatField, formatOptions } from './format
 /** The settings for the typography of the manuscript. */
 export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | 'open' | 'onClose'>) {
   const text = useTexts('novels.format.popover');
-  const titleId = useId();
   return (
-    <Popover
-      {...popover}
-      anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
-      transformOrigin={{ vertical: 'top', horizontal: 'right' }}
-      slotProps={{
-        paper: {
-          role: 'dialog',
-          'aria-labelledby': titleId,
-          sx: { width: { xs: 360, md: 640 }, maxWidth: '90vw', p: 2.5, mt: 1, borderRadius: 3 },
-        },
-      }}
-    >
-      <Typography id={titleId} variant="h6" component="h2">
-        {text('title')}
-      </Typography>
+    <ToolPopover {...popover} title={text('title')} width={{ xs: 360, md: 640 }}>
       <Typography variant="body2" color="text.secondary">
         {text('description')}
       </Typography>
@@ -66,7 +51,7 @@ export function FormatSettingsPopover(popover: Pick<PopoverProps, 'anchorEl' | '
           <RememberField />
         </Stack>
       </Box>
-    </Popover>
+    </ToolPopover>
   );
 }
 

@@ -8,17 +8,16 @@ import {
   FormHelperText,
   InputLabel,
   MenuItem,
-  Popover,
   Select,
   Stack,
   Switch,
-  Typography,
 } from '@mui/material';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { defaultSpellcheckLocales } from '#shared/textcheck/locales';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
 import { useTexts } from '../i18n/use-texts';
 import { RoundButton } from '../kit/bars/RoundButton';
+import { ToolPopover } from '../kit/bars/ToolPopover';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useNovelEditor } from '../novel/NovelEditorProvider';
 import { useCheckSettings } from './check-settings';
@@ -60,7 +59,6 @@ interface ChoicesProps extends ReturnType<typeof useCheckSettings> {
 
 function Choices({ settings, isLoading, error, change, locale, anchor, onClose }: ChoicesProps) {
   const translate = useTexts();
-  const titleId = useId();
   const text = useTexts('editor.novelEditor.appBar');
   const isUnread = isLoading || error !== null;
   const isOn = settings.locales.length > 0;
@@ -72,24 +70,14 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
     requestAnimationFrame(() => goToFinding(step));
   };
   return (
-    <Popover
+    <ToolPopover
       open
       anchorEl={anchor}
       onClose={onClose}
-      anchorOrigin={{ vertical: 'bottom', horizontal: 'right' }}
-      transformOrigin={{ vertical: 'top', horizontal: 'right' }}
-      slotProps={{
-        paper: {
-          role: 'dialog',
-          'aria-labelledby': titleId,
-          sx: { width: 320, maxWidth: '90vw', p: 2, mt: 1, borderRadius: 3 },
-        },
-      }}
+      title={text('writingChecksQuickAccess')}
+      width={328}
     >
-      <Typography id={titleId} variant="subtitle1" component="h2" sx={{ mb: 1 }}>
-        {text('writingChecksQuickAccess')}
-      </Typography>
-      <Stack spacing={1.5}>
+      <Stack spacing={1.5} sx={{ mt: 1 }}>
         <FormControlLabel
           control={
             <Switch
@@ -150,6 +138,6 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
           ))}
         </Box>
       </Stack>
-    </Popover>
+    </ToolPopover>
   );
 }

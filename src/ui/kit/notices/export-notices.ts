@@ -4,16 +4,14 @@ import { messageOf } from '../errors';
 import { holdKeys, isAwaited, typeKeysIn } from '../keys/key-queue';
 import { isInDialog, writingPlace } from '../keys/writing-place';
 
-/** The time after which letters no longer wait for the dialog. Those of most systems open outside of the page. */
-const DIALOG_TIMEOUT_MS = 1000;
-
 /** Returns a function that runs an export to a file and tells the writer the result. */
 export function useExportNotices(exported = 'novels.settings.export.exported') {
   const notify = useNotify();
   const fail = (error: unknown) =>
     notify(messageOf(error) || 'novels.settings.export.failed', { type: 'warning' });
   return async (run: () => Promise<NovelExportReply>) => {
-    // The dialog that asks for the file opens a moment later. Letters typed until then are for it.
+    // The dialog that asks for the file opens a moment later. Letters typed until then are for it, but those of most
+    // systems open outside of the page, so they wait for a second only.
     const keys = holdKeys('field', isInDialog);
     const place = writingPlace();
     const stopWaiting = () => {
@@ -21,7 +19,7 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
       if (place && !isAwaited(keys)) typeKeysIn(place, keys);
       keys.end();
     };
-    setTimeout(stopWaiting, DIALOG_TIMEOUT_MS);
+    setTimeout(stopWaiting, 1000);
     try {
       const answer = await run();
       if (answer.success) {
