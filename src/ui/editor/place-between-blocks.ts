@@ -33,17 +33,13 @@ export const PlaceBetweenBlocks = Extension.create({
         state.selection.empty && commands.createParagraphNear(),
   }),
   addProseMirrorPlugins() {
-    let isComposingBetween = false;
     return [
       new Plugin({
         props: {
           handleClick: (_, __, event) => enterSpaceBetween(this.editor, event),
           handleDOMEvents: {
-            compositionstart({ state }) {
-              isComposingBetween = !state.selection.$from.parent.isTextblock;
-            },
             compositionend(view, { data }) {
-              if (isComposingBetween && !data) queueMicrotask(() => removeEmptyParagraph(view));
+              if (!data) queueMicrotask(() => removeEmptyParagraph(view));
             },
           },
         },
@@ -106,6 +102,7 @@ function removeEmptyParagraph(view: EditorView) {
   const { selection, tr } = view.state;
   const { $from } = selection;
   if ($from.parent.content.size) return;
-  tr.delete($from.before(), $from.after());
-  view.dispatch(tr.setSelection(caretBetweenBlocks(tr.doc.resolve($from.before())) ?? tr.selection));
+  const start = $from.before();
+  const caret = caretBetweenBlocks(tr.delete(start, $from.after()).doc.resolve(start));
+  if (caret) view.dispatch(tr.setSelection(caret));
 }

@@ -20,12 +20,7 @@ export function NovelSpellcheckSettings() {
   // A message about missing language data may appear above the fields. They wait, so that it does not push them down.
   const { isPending } = useLanguageAssetInfo('uk');
   return (
-    <SettingsCard
-      novelId={novelId}
-      title={text('title')}
-      description={text('description')}
-      loading={text('loading')}
-    >
+    <SettingsCard novelId={novelId} text={text}>
       {!isPending && <Choices novelId={novelId} />}
     </SettingsCard>
   );

@@ -16,12 +16,7 @@ import { SettingsCard, useSavedSettings } from './SettingsCard';
 export function AutoSummarySettingsSection({ novelId }: { novelId: string }) {
   const text = useTexts('novels.settings.autoSummary');
   return (
-    <SettingsCard
-      novelId={novelId}
-      title={text('title')}
-      description={text('description')}
-      loading={text('loading')}
-    >
+    <SettingsCard novelId={novelId} text={text}>
       <Fields novelId={novelId} />
     </SettingsCard>
   );

@@ -8,12 +8,7 @@ import { SettingsCard, useSavedSettings } from './SettingsCard';
 export function DialogueLineSettingsSection({ novelId }: { novelId: string }) {
   const text = useTexts('novels.settings.dialogueLine');
   return (
-    <SettingsCard
-      novelId={novelId}
-      title={text('title')}
-      description={text('description_action_command')}
-      loading={text('loading')}
-    >
+    <SettingsCard novelId={novelId} text={text} description={text('description_action_command')}>
       <Fields novelId={novelId} />
     </SettingsCard>
   );

@@ -12,21 +12,22 @@ import { requestOf } from '../../../kit/saving/unsent-requests';
 
 interface SettingsCardProps {
   novelId: string;
-  title: string;
-  description: string;
-  loading: string;
+  /** The texts of the settings, such as their title. */
+  text: (name: string) => string;
+  description?: string;
   children: ReactNode;
 }
 
 /** A card for some of a novel's preferences. Its fields appear only after the preferences have been read. */
-export function SettingsCard({ novelId, title, description, loading, children }: SettingsCardProps) {
+export function SettingsCard(props: SettingsCardProps) {
+  const { novelId, text, description = text('description'), children } = props;
   const translate = useTexts();
   const { isLoading, error, refetch } = useNovelPreferences(novelId);
   return (
     <Card
       component="section"
       variant="outlined"
-      aria-label={title}
+      aria-label={text('title')}
       sx={{ display: 'flex', flexDirection: 'column', gap: 2.5, p: { xs: 2, sm: 3 } }}
     >
       <Box>
@@ -36,7 +37,7 @@ export function SettingsCard({ novelId, title, description, loading, children }:
           color="text.secondary"
           sx={{ letterSpacing: '0.08em' }}
         >
-          {title}
+          {text('title')}
         </Typography>
         <Typography variant="body2" color="text.secondary" sx={{ mt: 0.5 }}>
           {description}
@@ -45,7 +46,7 @@ export function SettingsCard({ novelId, title, description, loading, children }:
       {isLoading && (
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
           <CircularProgress size={16} />
-          <Typography variant="body2">{loading}</Typography>
+          <Typography variant="body2">{text('loading')}</Typography>
         </Box>
       )}
       {error && (
