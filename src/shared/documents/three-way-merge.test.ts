@@ -254,6 +254,20 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p a>Ann ran off. Bo too.</p><p b>She fell.</p>',
   ],
   [
+    'words in an empty paragraph after which the writer begins another one',
+    '<p a>Ann ran.</p><p b></p>',
+    '<p a>Ann ran.</p><p b></p><p c>Sh</p>',
+    '<p a>Ann ran.</p><p b>Bo too.</p>',
+    '<p a>Ann ran.</p><p b>Bo too.</p><p c>Sh</p>',
+  ],
+  [
+    'words in an empty paragraph in which the writer has begun the next one too',
+    '<p a>Ann ran.</p><p b></p>',
+    '<p a>Ann ran.</p><p b>Fog.</p><p c>Sh</p>',
+    '<p a>Ann ran.</p><p b>Bo too.</p>',
+    '<p a>Ann ran.</p><p b>Fog.</p><p c>Sh</p><p>Bo too.</p>',
+  ],
+  [
     'the move of a paragraph in which the writer has changed a word',
     '<p a>It rained.</p><p b>Ann ran.</p><p c>Bo fell.</p>',
     '<p a>It snowed.</p><p b>Ann ran.</p><p c>Bo fell.</p>',

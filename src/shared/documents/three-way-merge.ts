@@ -224,7 +224,7 @@ class Merge {
     const isEmptyBlock = blockStart === from - 1 && (known[from]?.path || from === known.length);
     const hasDeletedBlock = (other: Edit) =>
       other.from <= blockStart && other.to >= from && !areOneWord(other, edit);
-    const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !hasBlock(other.written);
+    const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !other.written[0]?.path;
     const isTaken = author === 'other author' && others.some(hasFilledBlock);
     if (!isTaken && !others.some(hasDeletedBlock)) return edit;
     const path = [...known[blockStart]!.path!];
@@ -327,8 +327,12 @@ function areInOnePlace(own: Edit, edit: Edit): boolean {
   // New blocks are kept whatever happens to the words around them.
   if (edit.from === edit.to && edit.written[0]!.path) return false;
   if (own.from < edit.to && edit.from < own.to) return true;
-  if (own.to === edit.from) return areOneWord(own, edit);
-  return edit.to === own.from && (areOneWord(edit, own) || isInReplacedBlock(own, edit));
+  if (own.to !== edit.from)
+    return edit.to === own.from && (areOneWord(edit, own) || isInReplacedBlock(own, edit));
+  if (own.from < own.to || edit.from < edit.to) return areOneWord(own, edit);
+  // The words that both have added stand together, before all new blocks.
+  const { words } = splitAtBlock(own.written);
+  return words.length > 0 && areOneWord({ ...own, written: words }, edit);
 }
 
 /** Whether the writer has continued in a block that the other author has replaced. */
