@@ -1,6 +1,8 @@
 import type { KeyInput } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { scenes, scenesToLabels } from '#shared/channels/index';
+import { docToPlainText } from '#shared/documents/index';
+import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { enterTextAfter } from '../support/controls';
@@ -560,7 +562,7 @@ test('a paragraph that was dragged into another scene goes back and forth in one
   }
 });
 
-test.each(['a scene that is no longer on the screen', 'a note'])(
+test.each(['a scene that is no longer on the screen', 'a note', 'a note that was closed since'])(
   'words that were dragged out of %s return there with one undo',
   async (source) => {
     await page.setViewport({ width: 1900, height: 800 });
@@ -568,15 +570,19 @@ test.each(['a scene that is no longer on the screen', 'a note'])(
     const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs(...longNight));
     const [first, last] = sceneIds as [string, string];
     let from = textIn(first);
-    if (source === 'a note') {
-      await call('notes.create', { novelId, name: 'Plan', content: paragraphs('Low tide.') });
+    let sourceText = () => page.$eval(from, (text) => text.textContent.trim());
+    if (source.startsWith('a note')) {
+      const note = { novelId, name: 'Plan', content: paragraphs('Low tide.') };
+      const { data } = (await call('notes.create', note)) as { data: Note };
+      sourceText = async () =>
+        docToPlainText(((await call('notes.getOne', data.id)) as { data: Note }).data.content);
       await page.locator('aside [role=tab][aria-label="Note Book"]').click();
       await page.locator('aside ::-p-text(Plan)').click();
       from = '[role=dialog] .ProseMirror';
     }
     const words = await (await page.waitForSelector(`${from} > p`))!.boundingBox();
     const target = await (await page.$(`${textIn(last)} > p`))!.boundingBox();
-    const texts = async () => [await page.$eval(from, (text) => text.textContent), await shown(page, last)];
+    const texts = async () => [await sourceText(), await shown(page, last)];
     const before = await texts();
     await page.mouse.click(words!.x + 8, words!.y + 12, { count: 2 });
     await page.waitForFunction(() => getSelection()!.toString() === 'Low');
@@ -585,7 +591,11 @@ test.each(['a scene that is no longer on the screen', 'a note'])(
     await page.mouse.move(words!.x + 14, words!.y + 14, { steps: 3 });
     await page.mouse.move(target!.x + target!.width - 10, target!.y + 12, { steps: 5 });
     await page.mouse.up();
-    await eventually(async () => expect(await texts()).toEqual([' tide.', expect.stringContaining('Low')]));
+    await eventually(async () => expect(await texts()).toEqual(['tide.', expect.stringContaining('Low')]));
+    if (source === 'a note that was closed since') {
+      await page.mouse.click(target!.x + target!.width - 10, target!.y + 12);
+      await page.waitForSelector('[role=dialog]', { hidden: true });
+    }
     await page.mouse.wheel({ deltaY: 1000 });
     await page.waitForFunction(
       (scene) => document.querySelector(scene)!.getBoundingClientRect().bottom < 0,

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { floaterOverlay } from '#shared/channels/index';
+import { floaterOverlay, scenes } from '#shared/channels/index';
 import type { DocumentNode, EditorDocument } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
-import { pressWithControl } from '../manuscript/novel';
+import { labelsOf, pressWithControl, setLabels } from '../manuscript/novel';
+import { delayAnswer } from '../support/delayed-requests';
 import {
   answer,
   beat,
@@ -270,6 +271,23 @@ test('prose is stored while it is written, so that a reload keeps the text so fa
   Object.assign(models.setting, quickly);
   await page.waitForSelector(textIn(scene));
   expect((await shown(scene)).startsWith(kept)).toBe(true);
+});
+
+test('an undo has its effect at once while a model writes and saving is slow', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('slow'));
+  await call('labels.create', { label: 'Fog', color: 'blue' });
+  Object.assign(models.setting, slowly);
+  await generate();
+  await expect.poll(() => stored(scene), patience).toContain('The river rose.');
+  delayAnswer(program, scenes.update.channel, () => new Promise((resolve) => setTimeout(resolve, 2000)));
+  await putCaretAfter(scene, 'It was late.');
+  await setLabels(page, scene, 'Fog');
+  await undo();
+  // Without a pause of the model, nothing is ever saved completely.
+  await expect.poll(() => labelsOf(page, scene), { timeout: 10_000 }).toEqual([]);
+  await page.keyboard.type(' Rain.');
+  Object.assign(models.setting, quickly);
+  expect(await shown(scene)).toMatch(/^It was late\. Rain\./);
 });
 
 test('deleting a beat keeps its prose, and undo restores the beat', async () => {

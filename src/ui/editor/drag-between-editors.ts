@@ -1,7 +1,10 @@
-import { closeHistory } from '@tiptap/pm/history';
-import type { Selection } from '@tiptap/pm/state';
+import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { closeHistory, undo } from '@tiptap/pm/history';
+import type { EditorState, Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { completesMove } from '../kit/undo/text-steps';
+import { announce } from '../kit/window-events';
+import { documentJson, forgetHistory } from './editor-value';
+import { acceptedDocument } from './pending-text-plugin';
 import { pluginExtension } from './plugin-extension';
 
 /** The editor in which the current drag began. */
@@ -14,9 +17,11 @@ export function startDragFrom(view: EditorView) {
 /** Whether text of an editor is being dragged or dropped. */
 export const isDragging = () => Boolean(source?.dragging);
 
+const textOf = (state: EditorState) => documentJson(acceptedDocument(state));
+
 /**
- * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Each editor has its own undo
- * history, but both halves of the move are one step of the writer.
+ * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Both halves of the move are one undo
+ * step of the story, also when one of the editors has closed.
  */
 export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
   props: {
@@ -28,14 +33,24 @@ export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
       // For a dragged block, the editor library keeps its selection in `node`.
       const { node: draggedBlock } = from.dragging as { node?: Selection };
       const dragged = draggedBlock ?? from.state.selection;
-      target.dispatch(closeHistory(target.state.tr));
-      const before = target.state.doc;
+      const [giving, taking] = [from, target].map(({ dom }) => (dom as TiptapEditorHTMLElement).editor!);
+      // What was typed there before the move stays an undo step of its own.
+      taking!.emit('keepStep', { editor: taking! });
+      const before = target.state;
       // The microtask runs after the drop, when the target has either taken the text or refused it.
       queueMicrotask(() => {
-        if (target.state.doc === before) return;
-        const removal = closeHistory(from.state.tr).setMeta(completesMove, true);
+        if (target.state.doc === before.doc) return;
+        forgetHistory(taking!);
+        const removal = closeHistory(from.state.tr);
         dragged.replace(removal);
         from.dispatch(removal);
+        // The prose of a dragged beat stays where it was, and is accepted in a microtask too.
+        queueMicrotask(() => {
+          const textsBefore = new Map([[taking!, textOf(before)]]);
+          undo(from.state, (back) => textsBefore.set(giving!, textOf(from.state.apply(back))));
+          forgetHistory(giving!);
+          announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
+        });
       });
       return false;
     },

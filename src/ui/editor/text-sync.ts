@@ -231,6 +231,22 @@ export function useTextSync({
     show();
   };
 
+  /** Saves the present text as an undo step of the story, which the editor's own history does not have. */
+  const apply = (applied: AppliedChange) =>
+    autosaver
+      .send(autosaver.value, {
+        save(text) {
+          // Announced while the text is sent, or it would also be saved as typed words first.
+          beforeChange.emit();
+          return save(text, { __undoGroupId: applied.undoGroupId, edit: { applied } });
+        },
+      })
+      .catch(console.error);
+  usePageEvent('tamberlyn:textsChangedTogether', ({ undoGroupId, textsBefore }) => {
+    const textBefore = editor && textsBefore.get(editor);
+    if (textBefore) apply({ source: 'auto', undoGroupId, textBefore });
+  });
+
   const previousText = useRef<Node | null>(null);
   const takeStep = useHistorySteps(editor);
   return {
@@ -257,15 +273,7 @@ export function useTextSync({
       autosaver.change(text, step);
       return step;
     },
-    /** Saves the present text as an undo step of the story, which the editor's own history does not have. */
-    apply: (applied: AppliedChange) =>
-      autosaver.send(autosaver.value, {
-        save(text) {
-          // Announced while the text is sent, or it would also be saved as typed words first.
-          beforeChange.emit();
-          return save(text, { edit: { applied } });
-        },
-      }),
+    apply,
     showStored,
   };
 }

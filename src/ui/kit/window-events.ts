@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core';
 import { useEffect, useEffectEvent } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
 import type { KindOfChange } from '#shared/records/undo';
@@ -42,10 +43,10 @@ export interface PageEvents {
     appliedProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };
-  /** One click has changed several scenes in their editors. The changes are one undo step with a new group. */
-  'tamberlyn:scenesChangedTogether': {
+  /** One act of the writer has changed the texts of these editors. The changes are one undo step with a new group. */
+  'tamberlyn:textsChangedTogether': {
     undoGroupId: string;
-    textsBefore: ReadonlyMap<string, EditorDocument>;
+    textsBefore: ReadonlyMap<Editor, EditorDocument>;
   };
   'tamberlyn:clearSceneSelections': { sourceSceneId: string | null };
   'tamberlyn:textEnhancementRequested': RewriteRequest;

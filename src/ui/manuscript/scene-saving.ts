@@ -3,7 +3,6 @@ import { useNotify } from 'react-admin';
 import { scenes } from '#shared/channels/structure';
 import { packKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
-import type { AppliedChange } from '#shared/records/revisions';
 import { isSameValue } from '#shared/same-value';
 import { documentJson } from '../editor/editor-value';
 import { acceptedDocument, holdsEditedRewriting } from '../editor/pending-text-plugin';
@@ -79,13 +78,8 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
       void keepRevision();
     };
   }, [sceneId, autosaver, registerSaveHandler]);
-  const apply = (change: AppliedChange) => sync.apply(change).catch(console.error);
   usePageEvent('tamberlyn:sceneAiApplied', ({ sceneId: id, undoGroupId, textBefore, continues }) => {
-    if (id === sceneId) apply({ source: 'ai', undoGroupId, textBefore, continues });
-  });
-  usePageEvent('tamberlyn:scenesChangedTogether', ({ undoGroupId, textsBefore }) => {
-    const textBefore = textsBefore.get(sceneId);
-    if (textBefore) apply({ source: 'auto', undoGroupId, textBefore });
+    if (id === sceneId) sync.apply({ source: 'ai', undoGroupId, textBefore, continues });
   });
 
   return {

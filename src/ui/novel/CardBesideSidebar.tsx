@@ -30,7 +30,7 @@ const gap = 16;
 /** Shows a note or a lore entry beside the sidebar, above the text. It closes when the writer returns to the text. */
 export function CardBesideSidebar({ label, onClose, safeButtons = '*', children }: CardBesideSidebarProps) {
   const card = useRef<HTMLDivElement>(null);
-  /** Whether words of the card are being dragged into a text. The card stays, so that one undo takes them back. */
+  /** Whether words of the card are being dragged into a text. The card stays, because they leave it after the drop. */
   const isDragged = useRef(false);
   const frame = ['aside:not(.outline-panel)', `[data-note-dialog-safe] ${safeButtons}`];
   useWindowListeners({

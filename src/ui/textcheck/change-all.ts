@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core';
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { documentJson, forgetHistory } from '../editor/editor-value';
@@ -66,7 +67,7 @@ export function changeAll(
 ) {
   const checkers = [...new Set(places.map(({ checker }) => checker))];
   const isOneText = checkers.length === 1;
-  const textsBefore = new Map<string, EditorDocument>();
+  const textsBefore = new Map<Editor, EditorDocument>();
   for (const checker of checkers) {
     const { state } = checker.editor;
     const changes = places
@@ -75,11 +76,11 @@ export function changeAll(
     replaceFindings(checker.editor, changes);
     if (isOneText) continue;
     endRewritingInParts(checker.editor);
-    textsBefore.set(checker.context.targetRef!.targetId, documentJson(acceptedDocument(state)));
+    textsBefore.set(checker.editor, documentJson(acceptedDocument(state)));
     // The story undoes all scenes together. An editor that still knew the change could undo it in one of them alone.
     forgetHistory(checker.editor);
   }
   if (!isOneText)
-    announce('tamberlyn:scenesChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
+    announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
   editor.view.focus();
 }

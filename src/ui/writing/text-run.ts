@@ -290,8 +290,8 @@ export class TextRun {
     const passage = removeText(editor, callId);
     if (sceneId) {
       endRewritingInParts(editor);
-      const textsBefore = new Map([[sceneId, textBefore]]);
-      announce('tamberlyn:scenesChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
+      const textsBefore = new Map([[editor, textBefore]]);
+      announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
     } else {
       editor.emit('keepStep', { editor });
       forgetHistory(editor);

@@ -35,7 +35,7 @@ function useSaveBeforeLeaving() {
   const attempt = useRef<Promise<boolean>>(undefined);
   return useCallback(() => {
     attempt.current ??= register
-      .ensureSaved({ isClosing: true })
+      .ensureSaved({ onlyPresent: true })
       .then(
         () => true,
         (reason) => {

@@ -39,7 +39,7 @@ describe('ensureSaved', () => {
     register.registerSaveHandler('scene', () => answer);
     register.reportStatus('scene', 'saving');
     const saved = vi.fn();
-    register.ensureSaved({ isClosing: true }).then(saved);
+    register.ensureSaved({ onlyPresent: true }).then(saved);
     await vi.advanceTimersByTimeAsync(1000);
     expect(saved).not.toHaveBeenCalled();
     register.reportStatus('scene', 'dirty');

@@ -38,15 +38,15 @@ export class SavingRegister {
 
   /**
    * Saves everything. Rejects when a save fails or the timeout passes (in milliseconds; 0 for none). While a model writes,
-   * there may always be something new to save. A page that closes does not wait for that, since its editors send it then.
+   * there may always be something new to save. With `onlyPresent`, that is not waited for.
    */
-  readonly ensureSaved = async ({ timeout = 20_000, isClosing = false } = {}): Promise<'saved'> => {
-    if (timeout <= 0) return this.saveAll(isClosing);
+  readonly ensureSaved = async ({ timeout = 20_000, onlyPresent = false } = {}): Promise<'saved'> => {
+    if (timeout <= 0) return this.saveAll(onlyPresent);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const limit = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error(timeoutMessage)), timeout);
     });
-    return Promise.race([this.saveAll(isClosing), limit]).finally(() => clearTimeout(timer));
+    return Promise.race([this.saveAll(onlyPresent), limit]).finally(() => clearTimeout(timer));
   };
 
   /**
@@ -66,9 +66,9 @@ export class SavingRegister {
     this.update();
   };
 
-  private async saveAll(isClosing = false): Promise<'saved'> {
+  private async saveAll(onlyPresent = false): Promise<'saved'> {
     if (!(await this.flushAll(true)) || this.globalStatus === 'error') throw new Error(failureMessage);
-    if (this.globalStatus !== 'saved' && !isClosing) {
+    if (this.globalStatus !== 'saved' && !onlyPresent) {
       await new Promise<void>((resolve, reject) => this.waiters.push({ resolve, reject }));
     }
     return 'saved';

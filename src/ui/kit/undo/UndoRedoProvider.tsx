@@ -2,7 +2,6 @@ import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { useNotify } from 'react-admin';
 import { bridge } from '../bridge';
-import { useNovelSidebar } from '../frame/NovelSidebarProvider';
 import { setShortcutHandler } from '../keys/input';
 import { beforeChange } from '../records/pending-changes';
 import { createRequiredContext } from '../required-context';
@@ -18,10 +17,6 @@ export function UndoRedoProvider({ children }: { children: ReactNode }) {
   const client = useQueryClient();
   const notify = useNotify();
   const [undoRedo] = useState(() => new UndoRedo(saving, client, notify));
-  const { activeNoteId } = useNovelSidebar();
-  useEffect(() => {
-    undoRedo.activeNoteId = activeNoteId;
-  }, [undoRedo, activeNoteId]);
   useEffect(() => beforeChange.subscribe(undoRedo.beginChange), [undoRedo]);
   useEffect(() => {
     undoRedo.refreshHistory();

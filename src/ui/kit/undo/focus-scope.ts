@@ -1,5 +1,5 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import type { UndoHistoryEntry } from '#shared/records/undo';
+import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { isText } from '../keys/writing-place';
 
@@ -24,10 +24,15 @@ globalThis.window?.addEventListener('focusin', ({ target }) => {
   visitedTexts = [target as HTMLElement, ...earlier];
 });
 
-/** Lets the writer go on in the last of these texts if the part in which they were has left the page. */
+/**
+ * Lets the writer go on in the last of these texts if the part in which they were has left the page. The page of the lore may
+ * have none. The next letters search there, since a space in its list would open another entry.
+ */
 export function returnToText() {
   if (document.activeElement !== document.body) return;
-  const text: TiptapEditorHTMLElement | undefined = visitedTexts.find(({ isConnected }) => isConnected);
+  const text: TiptapEditorHTMLElement | null =
+    visitedTexts.find(({ isConnected }) => isConnected) ??
+    document.querySelector('#main-content [type=search]');
   // An editor puts the caret where it was. The browser alone would put it at the start.
   (text?.editor?.view ?? text)?.focus();
 }
@@ -57,16 +62,12 @@ function focusedHeadingId(focused: Element | null, kind: 'chapter' | 'act'): str
   return focused?.closest(`[data-top-entry-type="${kind}"]`)?.getAttribute('data-entry-id') ?? null;
 }
 
-export function isInFocus(
-  { entityType, entityId }: Pick<UndoHistoryEntry, 'entityType' | 'entityId'>,
-  focused: Element | null,
-  activeNoteId: string | null,
-): boolean {
+export function isInFocus({ entityType, entityId }: ChangedThing, focused: Element | null): boolean {
   switch (entityType) {
     case 'note':
-      return entityId === activeNoteId;
     case 'lore_entry':
-      return entityId === focused?.closest('[data-lore-entry]')?.getAttribute('data-lore-entry');
+      // An open card counts, wherever the focus is.
+      return document.querySelector(`#note-name-${entityId}, [data-lore-entry="${entityId}"]`) !== null;
     case 'scene':
       return entityId === focusedSceneId(focused);
     case 'chapter':

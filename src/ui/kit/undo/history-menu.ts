@@ -49,7 +49,7 @@ export class HistoryMenu {
   async open(direction: UndoDirection, anchor: HTMLElement, saved: Promise<unknown>) {
     const thisMenu = {};
     this.awaited = thisMenu;
-    const listsRead = saved.catch(console.warn).then(this.readLists);
+    const listsRead = saved.then(this.readLists);
     const timeout = new Promise((resolve) => setTimeout(resolve, longestWait));
     await Promise.race([listsRead.catch(() => undefined), timeout]);
     if (this.awaited === thisMenu) this.opened.set({ direction, anchor, isOpenedByKey: false });

@@ -10,33 +10,16 @@ interface TextStep {
   editor: Editor;
   /** The last request before the step. Changes of the story by later requests are newer. */
   request: number;
-  /** The same object for the steps that belong together, such as both halves of a move between two texts. */
-  move?: object;
 }
 
 /** Finds the entries of the story's history that contain the same words as the steps of an editor. */
 type IsTyped = (entry: UndoHistoryEntry) => boolean;
-
-/** The name by which a transaction says that it belongs to the last step, which was in another editor. */
-export const completesMove = 'completesMove';
 
 const commands = { undo, redo };
 const opposite = { undo: 'redo', redo: 'undo' } as const;
 
 /** Makes further letters in the same text a new step. */
 const endStep = ({ editor }: TextStep) => editor.view.dispatch(closeHistory(editor.state.tr));
-
-function isNextStepInSight({ view, state }: Editor, direction: UndoDirection): boolean {
-  if (view.dom.contains(document.activeElement)) return true;
-  if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
-  let place: number | null = null;
-  commands[direction](state, ({ doc }) => {
-    place = state.doc.content.findDiffStart(doc.content);
-  });
-  if (place === null) return true;
-  const { top, bottom } = view.coordsAtPos(place);
-  return bottom > heightOfBars() && top < window.innerHeight;
-}
 
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
@@ -113,12 +96,18 @@ export class TextSteps {
     return step ? others.filter(({ request = 0 }) => request > step.request) : others;
   }
 
-  /** Whether the writer sees a place that the newest step changes. Moved words have left one and have come to another. */
+  /** Whether the writer sees the place that the newest step changes. */
   isInSight(direction: UndoDirection): boolean {
-    const newest = this.newest(direction)!;
-    const { move } = newest;
-    const parts = move ? this.steps[direction].filter((step) => step.move === move) : [newest];
-    return parts.some(({ editor }) => isNextStepInSight(editor, direction));
+    const { view, state } = this.newest(direction)!.editor;
+    if (view.dom.contains(document.activeElement)) return true;
+    if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
+    let place: number | null = null;
+    commands[direction](state, ({ doc }) => {
+      place = state.doc.content.findDiffStart(doc.content);
+    });
+    if (place === null) return true;
+    const { top, bottom } = view.coordsAtPos(place);
+    return bottom > heightOfBars() && top < window.innerHeight;
   }
 
   /**
@@ -126,7 +115,7 @@ export class TextSteps {
    * words of the step.
    */
   take(direction: UndoDirection): boolean {
-    const { editor, move } = this.newest(direction)!;
+    const { editor } = this.newest(direction)!;
     const { doc } = editor.state;
     const hadFocus = hasFocus(editor);
     editor.commands[direction]();
@@ -137,8 +126,7 @@ export class TextSteps {
     // `moveStep` has moved a step that has changed the text.
     if (!hasChanged) this.steps[direction].pop();
     this.onChange();
-    const isWhole = !move || this.newest(direction)?.move !== move;
-    return isWhole ? hasChanged : this.take(direction) || hasChanged;
+    return hasChanged;
   }
 
   /** Notes that an editor has undone or redone its last step, for the undo key or for a button of its toolbar. */
@@ -168,8 +156,7 @@ export class TextSteps {
       last.editor.emit('keepStep', { editor: last.editor });
       endStep(last);
     }
-    if (last && transaction.getMeta(completesMove)) last.move ??= {};
-    steps.push({ editor, request: lastRequest(), move: transaction.getMeta(completesMove) && last?.move });
+    steps.push({ editor, request: lastRequest() });
     this.endRedo();
   };
 }

@@ -95,9 +95,6 @@ export class UndoRedo {
    */
   restoring: { step?: UndoHistoryEntry; editors: Editor[] } | undefined;
 
-  /** The note that is open in the sidebar. */
-  activeNoteId: string | null = null;
-
   constructor(
     private readonly saving: SavingRegister,
     private readonly client: QueryClient,
@@ -108,7 +105,7 @@ export class UndoRedo {
 
   /** Opens the menu when everything is saved, so that the newest words are part of the history. */
   readonly openMenu = (direction: UndoDirection, anchor: HTMLElement) =>
-    void this.menu.open(direction, anchor, this.saving.ensureSaved());
+    void this.menu.open(direction, anchor, this.trySaving());
 
   /** Receives every key and mouse press before the page. Returns true for the shortcuts of undo and redo. */
   readonly handleInput = (input: KeyboardEvent | MouseEvent): boolean => {
@@ -209,8 +206,9 @@ export class UndoRedo {
       return;
     }
     const [newest] = entries;
-    requireSaved(await saveError, newest);
     if (!newest) return;
+    // A step that changes nothing typed need not wait for a slow save.
+    if (isOfText(newest) || newest.groupId) requireSaved(await saveError, newest);
     if (!(await this.mayStepWithoutMenu(newest, press))) return this.menu.openByKey(direction);
     const entry = await this.restore(direction, { id: newest.id, by: 'key' }, newest);
     if (!entry?.hasChangedNothing) return;
@@ -225,7 +223,7 @@ export class UndoRedo {
     { direction, focusedAtPress }: Press,
   ): Promise<boolean> {
     // One step may have changed several texts. It can be undone from each of them.
-    const things = isOfText(entry) ? await changedWith(entry) : [entry];
+    const things = await changedWith(entry);
     const isExpected =
       this.known.has(entry.id) || isInSight(entry) || (await this.isMeant(things, focusedAtPress));
     if (!isExpected || (direction === 'undo' && this.isStillWrittenIn(entry))) return false;
@@ -234,8 +232,7 @@ export class UndoRedo {
 
   /** Whether a step changed the thing in which the writer asked for it. Its element may have left the page since. */
   private async isMeant(things: ChangedThing[], focusedAtPress: Element | null): Promise<boolean> {
-    const isIn = (place: Element | null) =>
-      things.some((thing) => isInFocus(thing, place, this.activeNoteId));
+    const isIn = (place: Element | null) => things.some((thing) => isInFocus(thing, place));
     if (isIn(focusedAtPress)) return true;
     const isStillThere = focusedAtPress?.isConnected && isInPage(focusedAtPress);
     return !isStillThere && isIn(await focusAfterNextFrame());
@@ -268,9 +265,9 @@ export class UndoRedo {
     });
   }
 
-  /** Saves everything. If that fails, it resolves to the error. */
+  /** Saves everything typed until now. If that fails, it resolves to the error. */
   private readonly trySaving = (): Promise<unknown> =>
-    this.saving.ensureSaved().then(
+    this.saving.ensureSaved({ onlyPresent: true }).then(
       () => null,
       (error) => error,
     );
