@@ -10,6 +10,7 @@ import { delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
+  delayFrames,
   delayTimers,
   labelsOf,
   longNight,
@@ -113,6 +114,42 @@ test('the next letters after a deleted scene of another novel was restored are i
   await chooseAndType('undo', 'Deleted scene', 'The ');
   await page.waitForSelector(textIn(sceneIds[1]!));
   await eventually(async () => expect(await shown(page, sceneIds[1]!)).toBe('The High tide.'));
+});
+
+test.each(['manuscript of another novel', 'storyboard'])(
+  'letters typed right after an undo that was chosen on the page of the %s are where it has changed the text',
+  async (place) => {
+    const { novelId, sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('High tide.'));
+    const [first, last] = sceneIds as [string, string];
+    await call('sceneRevisions.create', { sceneId: first, content: paragraphs(...longNight) });
+    await putCaretAfter(page, first, 'Line 2 of a long');
+    await page.keyboard.type(' dark');
+    await page.click(textIn(last));
+    if (place === 'manuscript of another novel') await openNovel(paragraphs('Elsewhere.'));
+    else await program.go(`/novels/${novelId}/${place}`);
+    await page.waitForSelector(textIn(first), { hidden: true });
+    // The page of the scene takes longer than the undo.
+    await delayFrames(page, 100);
+    await chooseAndType('undo', 'Edited scene text', ' and cold');
+    await page.waitForSelector(textIn(first));
+    const line = () => page.$eval(`${textIn(first)} > :nth-child(3)`, ({ textContent }) => textContent);
+    await eventually(async () => expect(await line()).toBe('Line 2 of a long and cold night.'));
+  },
+);
+
+test('letters typed right after the undo of a new entry on the page of the lore search there', async () => {
+  const { novelId } = await writeNovel(program, paragraphs('Low tide.'));
+  for (const name of ['Mara', 'Zoe']) await call('loreEntries.create', { novelId, name });
+  await program.go(`/novels/${novelId}/lore`);
+  await page.locator('#main-content [data-stop] ::-p-text(Zoe)').click();
+  await page.waitForSelector('#main-content [data-lore-entry] input:focus');
+  await pressWithControl(page, 'z');
+  await page.waitForSelector('[role=menuitem]:focus');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Old Tom');
+  const searched = () =>
+    page.$eval('#main-content [type=search]', (field) => (field as HTMLInputElement).value);
+  await eventually(async () => expect(await searched()).toBe('Old Tom'));
 });
 
 test('undo and redo skip steps without a visible change', async () => {

@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core';
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useLocation } from 'react-router';
-import type { DocumentNode } from '#shared/documents/index';
+import type { DocumentNode, EditorDocument } from '#shared/documents/index';
+import { readDocument } from '../editor/editor-value';
 import { useFormatSettings } from '../editor/format-settings';
 import { getTrackedCaret, onTrackedCaretChange } from '../editor/tracked-caret';
 import { isWritingInSight } from '../kit/bars/height-of-bars';
@@ -9,6 +10,7 @@ import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
 import { focusText, isReturnAwaited, takeReturnMode } from '../kit/keys/focus-new-field';
 import { isTextDue } from '../kit/keys/key-queue';
+import { goToChange } from '../kit/undo/go-to-change';
 import { returnToPlace } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { type NovelStructure, type StructureScene, scenesOf } from '../novel/novel-structure';
@@ -48,6 +50,8 @@ interface Destination {
   chosenScene?: string;
   /** The writer's place in this entry of the history, if they have gone back or forward to it. */
   formerPlace?: Place;
+  /** The text of the scene before an undo or redo that has opened the page. The caret goes to the change. */
+  textBefore?: EditorDocument;
 }
 
 /** Where the page opens: where the writer was in this entry of the page's history, or where its address leads. */
@@ -68,7 +72,8 @@ export function useDestination(structure: NovelStructure): Destination {
   // A scene that others put at the beginning later is no destination, or it would get the writer's next letters.
   const sceneId = line.sceneId ?? (isThere(firstScene) ? firstScene! : '');
   const isChosen = !formerPlace && (line.partId === `scene-${sceneId}` || Boolean(location.state?.isChosen));
-  return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, formerPlace };
+  const { textBefore } = (!formerPlace && location.state) || {};
+  return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, formerPlace, textBefore };
 }
 
 const hasBlock = (node: DocumentNode | null | undefined, id: string): boolean =>
@@ -271,7 +276,7 @@ const isBusy = () =>
  */
 function resumeCaret(
   structure: NovelStructure,
-  { line, sceneId: openedScene, chosenScene, formerPlace }: Destination,
+  { line, sceneId: openedScene, chosenScene, formerPlace, textBefore }: Destination,
   stored: Place,
   hurry: (sceneId: string) => Promise<void>,
 ) {
@@ -313,6 +318,7 @@ function resumeCaret(
       focusText(editor, place);
       if (returnMode === 'keys') editor.commands.scrollIntoView();
     }
+    if (textBefore) goToChange(editor, readDocument(editor.schema, textBefore));
   };
   // The click that opened the page may still move the focus into a field, so this waits for the next frame.
   const frame = requestAnimationFrame(() => {
