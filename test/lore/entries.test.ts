@@ -203,6 +203,20 @@ test('Enter and Tab work in the name of a new note or entry before the rest of i
   await eventually(async () => expect(await entries()).toMatchObject([{ name: 'Mara', tags: ['rower'] }]));
 });
 
+test('the first letters for an entry that is created with its name are its description', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Style Guide');
+  await page.keyboard.type('Short sentences.');
+  await eventually(async () => {
+    const [entry] = await entries();
+    expect(entry).toMatchObject({
+      name: 'Style Guide',
+      description: expect.stringContaining('Short sentences.'),
+    });
+  });
+});
+
 test('words typed after a click into a new note are not lost, also if its text is not rendered yet', async () => {
   await openNovel('Note Book');
   await page.emulateCPUThrottling(4);

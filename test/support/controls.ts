@@ -118,7 +118,8 @@ export async function findTyped(page: Page, typed: { words: string; added: strin
     if (texts.some((text) => text.includes(words + added))) return { place: 'text', in: '' };
     if (!texts.some((text) => text.includes(words))) return { place: 'no text', in: '' };
     const focused = document.activeElement as HTMLInputElement;
-    const content = read(focused.value ?? focused.textContent);
+    // The value of a list item is a number.
+    const content = read(`${focused.value ?? focused.textContent}`);
     const { knownFields } = window as unknown as { knownFields: Set<Element> };
     const isOpened = !knownFields.has(focused);
     const name = focused.ariaLabel || focused.placeholder || focused.className;

@@ -80,7 +80,8 @@ function useCommonEntry() {
       show: withNew<LoreEntry>(entry),
       request: () => bridge.loreEntries.create({ id, novelId, name, type, aiVisibility }),
       draw: () => open(id),
-      field: nameFieldOf(id),
+      // It has its name already.
+      field: `[data-lore-entry="${id}"] .ProseMirror`,
       onStored: () => notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 }),
       onFailure: (message) =>
         notify(`${translate('lore.entryDetail.createError')}: ${message}`, { type: 'warning' }),
