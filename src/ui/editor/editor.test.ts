@@ -304,6 +304,28 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Many Boats.');
   });
 
+  test.each([
+    ['behind it', 'Fog. Rain.', 'Fog. She rows. Rain.'],
+    ['in the next paragraph', 'Fog.|Rain.', 'Fog. She rows.|Rain.'],
+    ['before it', 'Rain. Fog.', 'Rain. Fog. She rows.'],
+    ['in place of the one before it', 'Rain.', 'Rain. She rows.'],
+  ])(
+    'a word that the writer is typing stays whole when others add words %s',
+    async (_, incoming, expected) => {
+      const versions = ['Fog.', incoming].map((all) =>
+        doc(...all.split('|').map((words, index) => paragraph(words, `p${index}`))),
+      );
+      await open({ value: versions[0]! });
+      await type(' She ro');
+      await page.evaluate(
+        (...both) => void workbench.mergeChanges(workbench.cards[0]!.editor!, ...both),
+        ...(versions as [EditorDocument, EditorDocument]),
+      );
+      await type('ws.');
+      expect(await plainText()).toBe(expected);
+    },
+  );
+
   test('Tab indents a list item, and leaves the text only after Escape', async () => {
     const list = block(
       'bulletList',

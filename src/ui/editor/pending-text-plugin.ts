@@ -289,12 +289,14 @@ function removeEmptied(tr: Transform, callId: string) {
 
 /**
  * Moves a caret whose text was removed below the beat that ends the scene, or to the end of the text before it, not to
- * the start of the next paragraph.
+ * the start of the next paragraph. `side` is -1 if it stays before words that were added there.
  */
-function keepCaret(tr: Transaction, { selection }: EditorState) {
-  const $head = tr.doc.resolve(tr.mapping.map(selection.head));
-  if (selection instanceof TextSelection && !$head.parent.inlineContent)
-    tr.setSelection(caretBetweenBlocks($head) ?? Selection.near($head, -1));
+function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
+  if (!(selection instanceof TextSelection)) return;
+  const { pos, deletedAcross } = tr.mapping.mapResult(selection.head, side);
+  const $head = tr.doc.resolve(deletedAcross ? tr.mapping.map(selection.head) : pos);
+  if (!$head.parent.inlineContent) tr.setSelection(caretBetweenBlocks($head) ?? Selection.near($head, -1));
+  else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
 /** Accepts a text. Returns the document without it. */
@@ -392,7 +394,8 @@ export function externalChange(
   const changed = changeAround(next, unsavedTexts(state), () => change(next), isUndo);
   // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
   replaceChangedParts(tr, next.doc);
-  keepCaret(tr, state);
+  // Words that others add behind the caret must not tear the word apart that the writer is typing.
+  keepCaret(tr, state, -1);
   const pending = { texts: texts.map((text) => changed.get(text) ?? text) };
   return tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false);
 }
