@@ -61,11 +61,8 @@ export function useDestination(structure: NovelStructure): Destination {
   const scenes = scenesOf(structure);
   const isThere = (sceneId: string | undefined) => scenes.some(({ id }) => id === sceneId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation leads to one place
-  const { formerPlace, firstScene } = useMemo(
-    () => ({
-      formerPlace: readStored<Place | undefined>('sessionStorage', entry, undefined),
-      firstScene: scenes[0]?.id,
-    }),
+  const [formerPlace, firstScene] = useMemo(
+    () => [readStored<Place | undefined>('sessionStorage', entry, undefined), scenes[0]?.id] as const,
     [location.key],
   );
   const line = isThere(formerPlace?.line?.sceneId) ? formerPlace!.line! : lineInAddress(location, structure);
