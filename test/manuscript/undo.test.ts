@@ -137,19 +137,17 @@ test.each(['manuscript of another novel', 'storyboard'])(
   },
 );
 
-test('letters typed right after the undo of a new entry on the page of the lore search there', async () => {
+test('letters typed right after an undo in a note of another novel are in that note', async () => {
   const { novelId } = await writeNovel(program, paragraphs('Low tide.'));
-  for (const name of ['Mara', 'Zoe']) await call('loreEntries.create', { novelId, name });
-  await program.go(`/novels/${novelId}/lore`);
-  await page.locator('#main-content [data-stop] ::-p-text(Zoe)').click();
-  await page.waitForSelector('#main-content [data-lore-entry] input:focus');
-  await pressWithControl(page, 'z');
-  await page.waitForSelector('[role=menuitem]:focus');
-  await page.keyboard.press('Enter');
-  await page.keyboard.type('Old Tom');
-  const searched = () =>
-    page.$eval('#main-content [type=search]', (field) => (field as HTMLInputElement).value);
-  await eventually(async () => expect(await searched()).toBe('Old Tom'));
+  const { data: note } = (await call('notes.create', { novelId, name: 'Plan' })) as { data: Note };
+  await call('notes.update', note.id, { content: paragraphs('Fog.') });
+  const { sceneIds } = await openNovel(paragraphs('Elsewhere.'));
+  await putCaretAfter(page, sceneIds[0]!, 'Elsewhere.');
+  await chooseAndType('undo', 'Edited note', ' B');
+  await eventually(async () =>
+    expect(await call('notes.getOne', note.id)).toMatchObject({ data: { name: 'Plan B' } }),
+  );
+  expect(await stored(program, sceneIds[0]!)).toContain('"Elsewhere."');
 });
 
 test('undo and redo skip steps without a visible change', async () => {

@@ -223,9 +223,8 @@ export class UndoRedo {
     { direction, focusedAtPress }: Press,
   ): Promise<boolean> {
     // One step may have changed several texts. It can be undone from each of them.
-    const things = await changedWith(entry);
-    const isExpected =
-      this.known.has(entry.id) || isInSight(entry) || (await this.isMeant(things, focusedAtPress));
+    const isMeant = async () => this.isMeant(await changedWith(entry), focusedAtPress);
+    const isExpected = this.known.has(entry.id) || isInSight(entry) || (await isMeant());
     if (!isExpected || (direction === 'undo' && this.isStillWrittenIn(entry))) return false;
     return !(await deletesText(direction, entry));
   }

@@ -48,8 +48,9 @@ export function usePickEntry() {
     if (actionType.endsWith(removing) || seenHere.includes(actionType)) return step(entry.id);
     const isReturning = actionType.endsWith(returning);
     if (entityType !== 'scene' || !novelId) {
-      if (!isReturning || !['note', 'lore_entry'].includes(entityType)) return step(entry.id, show(entry));
-      // The next letters are for what returns. It cannot be opened before.
+      const isLate = isReturning || novelId !== openNovelId;
+      if (!isLate || !['note', 'lore_entry'].includes(entityType)) return step(entry.id, show(entry));
+      // The next letters are for what returns, or for a card of another novel. It cannot be opened before.
       focusFieldWhenReady(`:is(#note-name-${id}, [data-lore-entry="${id}"] input)`);
       await step(entry.id);
       return show(entry);
