@@ -2,9 +2,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { loreEntries, notes, scenes } from '#shared/channels/index';
 import { type DocumentNode, docToPlainText, toEditorDocument } from '#shared/documents/index';
 import type { Act } from '#shared/records/structure';
+import { paragraphs } from '../manuscript/novel';
 import { startProgram } from '../support/program';
 import { createRandom } from '../support/seeded-random';
-import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
 
 /**
@@ -62,7 +62,7 @@ test.each(
   const scene = act!.chapters![0]!.scenes![0]!;
   const { id } =
     kind === 'scene' ? scene : await call<Stored>(`${records}.create`, { novelId, name: 'Mara' });
-  await call(`${records}.update`, id, { [field]: write(paragraph('Start.')) });
+  await call(`${records}.update`, id, { [field]: write(paragraphs('Start.')) });
   const editor = `${tab ? '[role=dialog]' : '.scene-text'} .ProseMirror`;
   await program.go(`/novels/${novelId}/manuscript/all`);
   await page.waitForSelector('.scene-text .ProseMirror');
@@ -115,7 +115,7 @@ test.each(
     const at = dice.below(blocks.length);
     const { content = [] } = blocks[at]!;
     const way = dice.below(3);
-    if (way === 2) blocks.splice(at, 0, { type: 'paragraph', content: [text(words)] });
+    if (way === 2) blocks.splice(at, 0, ...paragraphs(words).content!);
     else
       blocks[at] = {
         ...blocks[at]!,
