@@ -24,15 +24,10 @@ globalThis.window?.addEventListener('focusin', ({ target }) => {
   visitedTexts = [target as HTMLElement, ...earlier];
 });
 
-/**
- * Lets the writer go on in the last of these texts if the part in which they were has left the page. The page of the lore may
- * have none. The next letters search there, since a space in its list would open another entry.
- */
+/** Lets the writer go on in the last of these texts if the part in which they were has left the page. */
 export function returnToText() {
   if (document.activeElement !== document.body) return;
-  const text: TiptapEditorHTMLElement | null =
-    visitedTexts.find(({ isConnected }) => isConnected) ??
-    document.querySelector('#main-content [type=search]');
+  const text: TiptapEditorHTMLElement | undefined = visitedTexts.find(({ isConnected }) => isConnected);
   // An editor puts the caret where it was. The browser alone would put it at the start.
   (text?.editor?.view ?? text)?.focus();
 }
