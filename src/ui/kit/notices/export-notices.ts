@@ -2,7 +2,7 @@ import { useNotify } from 'react-admin';
 import type { NovelExportReply } from '#shared/channels/novels';
 import { messageOf } from '../errors';
 import { holdKeys, isAwaited, typeKeysIn } from '../keys/key-queue';
-import { isInDialog, writingPlace } from '../keys/writing-place';
+import { isInDialog, isWriting, writingPlace } from '../keys/writing-place';
 
 /** Returns a function that runs an export to a file and tells the writer the result. */
 export function useExportNotices(exported = 'novels.settings.export.exported') {
@@ -12,7 +12,7 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
   return async (run: () => Promise<NovelExportReply>) => {
     // The dialog that asks for the file opens a moment later. Letters typed until then are for it, but those of most
     // systems open outside of the page, so they wait for a second only.
-    const keys = holdKeys('field', isInDialog);
+    const keys = holdKeys('field', () => isInDialog() && isWriting());
     const place = writingPlace();
     const stopWaiting = () => {
       // After a click elsewhere, the letters are still for the text that the writer was in.
