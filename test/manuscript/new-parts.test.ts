@@ -1,5 +1,5 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { novelExport, scenes } from '#shared/channels/index';
+import { expect, onTestFinished, test } from 'vitest';
+import { scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
@@ -419,42 +419,4 @@ test('letters typed for a new subtitle are not lost, even if it is stored late',
   goOn();
   const subtitle = () => page.$eval('.scene-subtitle', (field) => (field as HTMLInputElement).value);
   await eventually(async () => expect(await subtitle()).toBe('Low water'));
-});
-
-test('letters typed after choosing an export all go into the name of its file, which is asked for a moment later', async () => {
-  const { sceneIds } = await openNovel(paragraphs('It was late.'));
-  const [released, release] = deferred();
-  delayRequest(program, novelExport.exportLore.channel, () => released);
-  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
-  await putCaretAfter(page, sceneIds[0]!, 'late.');
-  await page.locator('[aria-label="Lore settings"]').click();
-  await page.locator('[role=menuitem]::-p-text(Subplots)').click();
-  await page.keyboard.type('Loose');
-  release();
-  await page.waitForSelector('[role=dialog] input:focus');
-  await page.keyboard.type(' threads');
-  const path = await page.$eval('[role=dialog] input', (input) => (input as HTMLInputElement).value);
-  await page.keyboard.press('Escape');
-  expect(path).toMatch(/[/]Loose threads[.]md$/);
-  expect(await shown(page, sceneIds[0]!)).toBe('It was late.');
-});
-
-test('letters typed while the system opens its own dialog for an export stay in the text, also after a click elsewhere', async () => {
-  const { sceneIds } = await openNovel(paragraphs('It was late.'));
-  const [answered, cancel] = deferred();
-  const dialog = vi.spyOn(program.program.desktop, 'askWhereToSave');
-  dialog.mockImplementation(() => answered.then(() => null));
-  onTestFinished(() => {
-    cancel();
-    dialog.mockRestore();
-  });
-  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
-  await putCaretAfter(page, sceneIds[0]!, 'late.');
-  await page.locator('[aria-label="Lore settings"]').click();
-  await page.locator('[role=menuitem]::-p-text(Subplots)').click();
-  await page.keyboard.type(' Fog.');
-  await page.click('.chapter textarea');
-  await page.keyboard.type('Night');
-  await eventually(async () => expect(await shown(page, sceneIds[0]!)).toBe('It was late. Fog.'));
-  expect(await page.$eval('.chapter textarea', ({ value }) => value)).toContain('Night');
 });

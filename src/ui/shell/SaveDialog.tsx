@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react';
 import type { PathQuestion } from '#shared/records/windows';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
-import { mustKeysWait } from '../kit/keys/key-queue';
 import { ActionDialog } from '../kit/notices/ActionDialog';
 
 /**
@@ -44,11 +43,7 @@ function Question({ question, onAnswer }: QuestionProps) {
         label={text('path')}
         value={path}
         onChange={(event) => setPath(event.target.value)}
-        onFocus={({ target }) => {
-          selectName(target);
-          // Letters typed before the dialog was there replace the name, as soon as it is rendered.
-          queueMicrotask(mustKeysWait);
-        }}
+        onFocus={({ target }) => selectName(target)}
         error={isTaken}
         helperText={isTaken ? text('taken') : text('help')}
         slotProps={{ inputLabel: { shrink: true } }}
