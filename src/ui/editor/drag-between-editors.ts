@@ -17,6 +17,7 @@ export function startDragFrom(view: EditorView) {
 /** Whether text of an editor is being dragged or dropped. */
 export const isDragging = () => Boolean(source?.dragging);
 
+const editorOf = ({ dom }: EditorView) => (dom as TiptapEditorHTMLElement).editor!;
 const textOf = (state: EditorState) => documentJson(acceptedDocument(state));
 
 /**
@@ -33,22 +34,22 @@ export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
       // For a dragged block, the editor library keeps its selection in `node`.
       const { node: draggedBlock } = from.dragging as { node?: Selection };
       const dragged = draggedBlock ?? from.state.selection;
-      const [giving, taking] = [from, target].map(({ dom }) => (dom as TiptapEditorHTMLElement).editor!);
-      // What was typed there before the move stays an undo step of its own.
-      taking!.emit('keepStep', { editor: taking! });
+      const [giving, taking] = [editorOf(from), editorOf(target)];
+      // Words typed in the target become a step of the story first, because its editor forgets its own steps.
+      taking.emit('keepStep', { editor: taking });
       const before = target.state;
       // The microtask runs after the drop, when the target has either taken the text or refused it.
       queueMicrotask(() => {
         if (target.state.doc === before.doc) return;
-        forgetHistory(taking!);
+        forgetHistory(taking);
         const removal = closeHistory(from.state.tr);
         dragged.replace(removal);
         from.dispatch(removal);
         // The prose of a dragged beat stays where it was, and is accepted in a microtask too.
         queueMicrotask(() => {
-          const textsBefore = new Map([[taking!, textOf(before)]]);
-          undo(from.state, (back) => textsBefore.set(giving!, textOf(from.state.apply(back))));
-          forgetHistory(giving!);
+          const textsBefore = new Map([[taking, textOf(before)]]);
+          undo(from.state, (back) => textsBefore.set(giving, textOf(from.state.apply(back))));
+          forgetHistory(giving);
           announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
         });
       });

@@ -236,7 +236,7 @@ export function useTextSync({
     autosaver
       .send(autosaver.value, {
         save(text) {
-          // Announced while the text is sent, or it would also be saved as typed words first.
+          // The change is announced while the text is sent, or the text would be saved as typed words first.
           beforeChange.emit();
           return save(text, { __undoGroupId: applied.undoGroupId, edit: { applied } });
         },

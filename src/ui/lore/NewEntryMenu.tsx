@@ -80,7 +80,7 @@ function useCommonEntry() {
       show: withNew<LoreEntry>(entry),
       request: () => bridge.loreEntries.create({ id, novelId, name, type, aiVisibility }),
       draw: () => open(id),
-      // It has its name already.
+      // The description is the first thing to write, since the entry has its name already.
       field: `[data-lore-entry="${id}"] .ProseMirror`,
       onStored: () => notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 }),
       onFailure: (message) =>

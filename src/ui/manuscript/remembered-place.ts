@@ -237,7 +237,7 @@ class PagePlace {
   private noteLine() {
     const { blockId, offset = 0 } = this.line ?? {};
     this.line = findLine();
-    // The page scrolls by whole pixels. What that leaves over would add up if the same line got a new height each time.
+    // The same line keeps its height. The page scrolls by whole pixels, and the rounding would add up.
     const isSame = blockId && this.line?.blockId === blockId && Math.abs(this.line.offset! - offset) < 1;
     if (isSame) this.line!.offset = offset;
   }

@@ -75,9 +75,9 @@ function Choices({ settings, isLoading, error, change, locale, anchor, onClose }
       anchorEl={anchor}
       onClose={onClose}
       title={text('writingChecksQuickAccess')}
-      width={328}
+      width={400}
     >
-      <Stack spacing={1.5} sx={{ mt: 1 }}>
+      <Stack spacing={2} sx={{ mt: 1 }}>
         <FormControlLabel
           control={
             <Switch

@@ -44,7 +44,7 @@ export function usePickEntry() {
     const novelId = entry.novelId ?? openNovelId;
     const [step, returning, removing] =
       direction === 'undo' ? [undoById, '.delete', '.create'] : [redoById, '.create', '.delete'];
-    // What the step removes cannot be shown. The writer stays where they are.
+    // The page stays open, because the step leaves nothing to show or the change is in sight here.
     if (actionType.endsWith(removing) || seenHere.includes(actionType)) return step(entry.id);
     const isReturning = actionType.endsWith(returning);
     if (entityType !== 'scene' || !novelId) {

@@ -109,8 +109,7 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       open
       autoHideDuration={hasFailed ? null : 6000}
       onClose={(_, reason) => reason !== 'clickaway' && close()}
-      // Below it are other notices, which may come while this one is open, and the question field of the chat, also with the
-      // longest question.
+      // Other notices, which may come while this one is open, and the longest question of a chat have their place below it.
       sx={{ mb: 31 }}
     >
       {/* An alert is transparent, so it needs a paper. This one is as wide as the sidebar, and covers no text. */}
