@@ -432,7 +432,8 @@ test('going back ends a search, and the search has moved neither the place that 
   await program.go(`/novels/${novelId}/manuscript/all/${second}`);
   await writeIn(second, 'High. ');
   await pressWithControl(page, 'f');
-  await page.keyboard.type('Line 39');
+  // Each letter is searched before the next one.
+  await page.keyboard.type('Line 39', { delay: 150 });
   await page.waitForSelector(`${textIn(second)} .search-match-active`);
   await page.keyboard.press('Enter');
   await page.waitForSelector(`${textIn(third)} .search-match-active`);

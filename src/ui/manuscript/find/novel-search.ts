@@ -99,7 +99,8 @@ export class NovelSearch {
   };
 
   readonly setQuery = (query: string) => {
-    this.set({ query });
+    const isSameWord = query.startsWith(this.state.query);
+    this.set({ query, activeMatch: isSameWord ? this.state.activeMatch : null });
     this.schedule({ selectsNearest: true });
   };
 
@@ -201,12 +202,34 @@ export class NovelSearch {
     }
   }
 
-  /** Selects the first match that is not above the screen, else one in the scene being read, else the first of all. */
+  /**
+   * Selects the active match or the next one, else the first that is not above the screen, else one in the scene being read,
+   * else the first of all.
+   */
   private selectNearest(matches: NovelSearchMatch[]) {
     this.isAhead = false;
-    const start = this.firstAhead(matches) ?? this.firstInReadScene(matches) ?? matches[0] ?? null;
+    const start =
+      this.firstFromActive(matches) ??
+      this.firstAhead(matches) ??
+      this.firstInReadScene(matches) ??
+      matches[0] ??
+      null;
     this.show(matches, start);
     this.reveal(start);
+  }
+
+  /**
+   * The first letters of a word have scrolled the page to a match, and lines above it have come into sight. Further letters
+   * look from that match on, or the search would climb through the novel while the writer types.
+   */
+  private firstFromActive(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
+    const { activeMatch } = this.state;
+    if (!activeMatch || !this.texts.has(activeMatch.text)) return undefined;
+    const texts = this.textsInOrder();
+    const ahead = new Set(texts.slice(texts.indexOf(activeMatch.text)));
+    return matches.find(
+      ({ text, from }) => ahead.has(text) && (text !== activeMatch.text || from >= activeMatch.from),
+    );
   }
 
   private firstAhead(matches: NovelSearchMatch[]): NovelSearchMatch | undefined {
