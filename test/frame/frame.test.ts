@@ -199,7 +199,8 @@ describe('undo in a scene', () => {
   const sceneText = () => page.$eval('#scene', (scene) => scene.textContent);
   beforeEach(async () => {
     await openTitle();
-    await page.type('#scene .ProseMirror', 'Fog.');
+    await page.focus('#scene .ProseMirror');
+    await page.keyboard.sendCharacter('Fog.');
   });
 
   test('reverts typing in the text', async () => {

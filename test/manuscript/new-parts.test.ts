@@ -211,10 +211,11 @@ test('letters typed at once in a new novel keep their order on a slow processor'
 test('one undo too many removes neither a new scene or subtitle nor the letters typed next', async () => {
   const { sceneIds } = await openNovel(paragraphs('One.'));
   await page.locator('.add-buttons button ::-p-text(New Scene)').click();
-  await page.keyboard.type('Two');
+  // Single letters, since a slow machine would make several steps of a word.
+  await page.keyboard.type('T');
   const texts = () =>
     page.$$eval('.scene-text .ProseMirror', (all) => all.map(({ textContent }) => textContent));
-  await eventually(async () => expect(await texts()).toEqual(['One.', 'Two']));
+  await eventually(async () => expect(await texts()).toEqual(['One.', 'T']));
   await page.keyboard.down('Control');
   await page.keyboard.press('z');
   await page.keyboard.press('z');
@@ -225,7 +226,7 @@ test('one undo too many removes neither a new scene or subtitle nor the letters 
   await page.locator(`#scene-${sceneIds[0]} [aria-label$=Actions]`).click();
   await page.locator('[role=menuitem] ::-p-text(Add Subtitle)').click();
   const subtitle = await page.waitForSelector('[aria-label="Scene subtitle"]:focus');
-  await page.keyboard.type('Flood');
+  await page.keyboard.type('F');
   await page.keyboard.down('Control');
   await page.keyboard.press('z');
   await page.keyboard.press('z');

@@ -340,8 +340,9 @@ test('text that was typed and undone leaves no step in the history', async () =>
   const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('Fog.'));
   const [first, last] = sceneIds as [string, string];
   await putCaretAfter(page, first, 'tide.');
-  for (const words of [' One.', ' Two.']) {
-    await page.keyboard.type(words);
+  // Single letters, since a slow machine would make several steps of a word.
+  for (const letter of ['.', '!']) {
+    await page.keyboard.type(letter);
     await pressWithControl(page, 'z');
   }
   await page.click(textIn(last));
@@ -358,7 +359,7 @@ test('the first words of a summary or a note leave no step in the history when t
   };
   const before = await history();
   const typeAndUndo = async (action: string) => {
-    await page.keyboard.type('Fog.');
+    await page.keyboard.type('F');
     await eventually(async () => expect(await history()).toContain(action));
     await pressWithControl(page, 'z');
     await eventually(async () => expect(await history()).not.toContain(action));

@@ -6,6 +6,7 @@ import type { Node } from '@tiptap/pm/model';
 import { afterAll, expect, test } from 'vitest';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Scene } from '#shared/records/structure';
+import { pressWithControl } from '../manuscript/novel';
 import { startProgram } from '../support/program';
 import { createRandom } from '../support/seeded-random';
 import { openStory } from '../support/whole-story';
@@ -261,11 +262,13 @@ test.each(WALKS.split(','))(
           report(`after a reload: ${texts.slice(texts.indexOf(' again') - 80)}`);
       } else if (after.texts === before.expected && below(3) === 0) {
         tell('undoes the words');
-        await page.keyboard.down('Control');
-        await page.keyboard.press('z');
-        await page.keyboard.up('Control');
-        await story.saved();
-        const { texts } = await now();
+        // Letters that come slowly are several undo steps.
+        let { texts } = after;
+        for (let left = words.length; left && texts.length > before.texts.length; left -= 1) {
+          await pressWithControl(page, 'z');
+          await story.saved();
+          ({ texts } = await now());
+        }
         if (texts !== before.texts) report(`undo leaves ${texts}`);
       }
     }
