@@ -5,6 +5,7 @@ import type { Act } from '#shared/records/structure';
 import { paragraphs } from '../manuscript/novel';
 import { startProgram } from '../support/program';
 import { createRandom } from '../support/seeded-random';
+import { paragraph } from '../support/small-novel';
 import { eventually } from '../support/waiting';
 
 /**
@@ -62,7 +63,7 @@ test.each(
   const scene = act!.chapters![0]!.scenes![0]!;
   const { id } =
     kind === 'scene' ? scene : await call<Stored>(`${records}.create`, { novelId, name: 'Mara' });
-  await call(`${records}.update`, id, { [field]: write(paragraphs('Start.')) });
+  await call(`${records}.update`, id, { [field]: write(paragraph('Start.')) });
   const editor = `${tab ? '[role=dialog]' : '.scene-text'} .ProseMirror`;
   await program.go(`/novels/${novelId}/manuscript/all`);
   await page.waitForSelector('.scene-text .ProseMirror');
@@ -106,7 +107,7 @@ test.each(
     done.push(words);
     await page.keyboard.type(` ${words}`, { delay: dice.below(2) * 30 });
   };
-  /** Adds a sentence at the start or end of a paragraph, or as a new one, like an editor in another window. */
+  /** Adds a sentence to a paragraph or as a new one, which has an id if it comes from an editor and none from a tool. */
   const changeElsewhere = async () => {
     const { text: document, knownDate } = await read();
     const words = sentence('other');
@@ -115,7 +116,7 @@ test.each(
     const at = dice.below(blocks.length);
     const { content = [] } = blocks[at]!;
     const way = dice.below(3);
-    if (way === 2) blocks.splice(at, 0, ...paragraphs(words).content!);
+    if (way === 2) blocks.splice(at, 0, ...dice.pick([paragraph, paragraphs])(words).content!);
     else
       blocks[at] = {
         ...blocks[at]!,

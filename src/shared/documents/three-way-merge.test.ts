@@ -268,6 +268,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p a>Ann ran.</p><p b>Fog.</p><p c>Sh</p><p>Bo too.</p>',
   ],
   [
+    'new paragraphs above those in which the writer is typing, also if the known ones have no ids',
+    '<p>Ann ran.</p><p>Bo fell.</p>',
+    '<p a>Ann ran. Sh</p><p b>Bo fell. He</p>',
+    '<p>It rained.</p><p>Then Ann ran.</p><p>It snowed.</p><p>Bo fell. Cid too.</p>',
+    '<p>It rained.</p><p a>Then Ann ran. Sh</p><p>It snowed.</p><p b>Bo fell. He Cid too.</p>',
+  ],
+  [
     'the move of a paragraph in which the writer has changed a word',
     '<p a>It rained.</p><p b>Ann ran.</p><p c>Bo fell.</p>',
     '<p a>It snowed.</p><p b>Ann ran.</p><p c>Bo fell.</p>',

@@ -14,7 +14,8 @@ export function diffTokens(before: Token[], after: Token[]): Change[] {
       from < to && newFrom < newTo && before[one]!.key === after[other]!.key;
     while (isSame(from, newFrom)) [from, newFrom] = [from + 1, newFrom + 1];
     if (before.slice(from, to).some(({ path }) => path)) return { from, to, newFrom, newTo };
-    const firstBlock = after.slice(newFrom, newTo).findIndex(({ path }) => path);
+    const written = after.slice(newFrom, newTo);
+    const firstBlock = written.findIndex(({ path }) => path);
     // New blocks are a separate change after the end of the previous block, so that they are kept whatever happens to
     // its words.
     if (from < to && firstBlock > 0)
@@ -23,7 +24,14 @@ export function diffTokens(before: Token[], after: Token[]): Change[] {
         { from: to, to, newFrom: newFrom + firstBlock, newTo },
       ];
     while (isSame(to - 1, newTo - 1)) [to, newTo] = [to - 1, newTo - 1];
-    return { from, to, newFrom, newTo };
+    const previous = before[from - 1];
+    const sameBlock = previous?.path ? written.findLastIndex(({ key }) => key === previous.key) : -1;
+    if (firstBlock < 1 || sameBlock < 0) return { from, to, newFrom, newTo };
+    // Blocks without ids look alike, so a new one was matched with the known block below it. That one begins where its
+    // words do.
+    const start = newFrom + sameBlock;
+    const above = { from: from - 1, to: from - 1, newFrom: newFrom - 1, newTo: start };
+    return start + 1 < newTo ? [above, { from, to, newFrom: start + 1, newTo }] : above;
   });
   return joinNearby(changes, before);
 }
