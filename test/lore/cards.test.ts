@@ -392,12 +392,31 @@ test('an entry that is opened by keyboard from the search replaces the open note
 test('after the last entry was deleted, the one before it has the focus, not its pin', async () => {
   for (const name of ['Mara', 'Tom']) await call('loreEntries.create', { novelId, name });
   await openNovel();
-  await page.locator('[aria-label="View details for Tom"]').click();
-  await page.locator('[aria-label="Lore entry options"]').click();
+  for (const label of ['View details for Tom', 'Lore entry options']) {
+    await page.waitForSelector(`[aria-label="${label}"]`);
+    await page.focus(`[aria-label="${label}"]`);
+    await page.keyboard.press('Enter');
+  }
   await choose('Delete Entry');
   await page.locator('[role=dialog] button::-p-text(Delete Entry)').click();
   await eventually(async () => expect(await focusedLabel()).toBe('View details for Mara'));
 });
+
+test.each(['Archive Entry', 'Delete Entry'])(
+  'after a click on "%s" on the page of the lore, the next letters press and change nothing',
+  async (item) => {
+    for (const name of ['Ann', 'Mara', 'Zoe']) await call('loreEntries.create', { novelId, name });
+    await program.go(`/novels/${novelId}/lore`);
+    await page.locator('#main-content [aria-label="View details for Mara"]').click();
+    await page.waitForSelector('[data-lore-entry] input:focus');
+    await page.locator('[aria-label="Lore entry options"]').click();
+    await choose(item);
+    if (item === 'Delete Entry') await page.locator('[role=dialog] button::-p-text(Delete Entry)').click();
+    await page.waitForSelector('[data-lore-entry]', { hidden: true });
+    await page.keyboard.type(' and so on');
+    expect(await page.$('[data-lore-entry]')).toBeNull();
+  },
+);
 
 test('a deleted entry opens when the writer restores it in the history, and takes the next letters', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });

@@ -2,6 +2,7 @@ import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { isUsingMouse } from '../kit/keys/input';
 import { isText } from '../kit/keys/writing-place';
 import { isInPage } from '../kit/undo/focus-scope';
 import { useWindowListeners } from '../kit/window-events';
@@ -95,6 +96,8 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
 export function returnFromCard(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
   if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *, [data-stop]')) return;
   if (textBefore?.isConnected) return textBefore.focus({ preventScroll: true });
+  // A press on a control of the card has left the focus in its text.
+  if (isUsingMouse() && isText(document.activeElement)) return;
   const target =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??

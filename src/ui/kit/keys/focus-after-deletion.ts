@@ -1,4 +1,5 @@
 import { ignoreSecondClick } from './clicks';
+import { isText } from './writing-place';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
@@ -12,12 +13,13 @@ const moves = ['focusin', 'mousedown'];
 
 /**
  * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The focus moves to
- * the nearest control after the deleted element, or before it, unless the writer has moved on.
+ * the nearest control after the deleted element, or before it, unless the writer has moved on. A press of the mouse may
+ * have left the focus in a deleted text. Then it goes nowhere, because a space in the next words would press that control.
  */
 export function focusAfterDeletion(deleting: Element | null | undefined) {
   // The next row moves under the pointer. A double click would delete that one too.
   ignoreSecondClick();
-  if (!deleting || deleting === document.body) return;
+  if (!deleting || deleting === document.body || isText(deleting)) return;
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);
   const isItem = deleting.matches('[data-stop]');

@@ -41,6 +41,7 @@ const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'U
 /** The last key that the page has received, unless the writer has pressed the mouse since. */
 let lastKey: KeyboardEvent | undefined;
 export const isTabbing = () => lastKey?.key === 'Tab';
+export const isUsingMouse = () => !lastKey;
 
 /** Whether the text of a key is known only when the browser inserts it, as for accents and input methods. */
 const isComposed = ({ key }: KeyboardEvent) => key === 'Dead' || key === 'Process' || lastKey?.key === 'Dead';
