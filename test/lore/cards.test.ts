@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { loreEntries, notes } from '#shared/channels/lore';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import { delayRequest } from '../support/delayed-requests';
+import { paragraph } from '../support/small-novel';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
@@ -415,6 +416,38 @@ test.each(['Archive Entry', 'Delete Entry'])(
     await page.waitForSelector('[data-lore-entry]', { hidden: true });
     await page.keyboard.type(' and so on');
     expect(await page.$('[data-lore-entry]')).toBeNull();
+  },
+);
+
+test.each([
+  ['the description of an entry', 'Updated lore entry', 'Old friend too of the weir.'],
+  ['the colour of an entry', 'Updated lore entry', 'Old friend of the weir.'],
+  ['a note', 'Edited note', 'Old friend too of the weir.'],
+])(
+  'letters typed right after an undo of %s in the history do not change a name',
+  async (changed, item, expected) => {
+    const [before, after] = ['Old friend of the weir.', 'Old friend and foe of the weir.'].map(paragraph);
+    const isNote = changed === 'a note';
+    const area = isNote ? 'notes' : 'loreEntries';
+    const asText = (text: object | undefined) =>
+      isNote ? { content: text } : { description: JSON.stringify(text) };
+    const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara', ...asText(before) });
+    await call(`${area}.update`, id, changed.includes('colour') ? { color: 'red' } : asText(after));
+    await openNovel();
+    const scene = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+    await page.locator(scene).click();
+    await page.locator('[aria-label="Open undo history"]').click();
+    await page.locator(`[role=menuitem]::-p-text(${item})`).click();
+    await page.keyboard.type(' too');
+    const text = () => page.$eval('[role=dialog] .ProseMirror', ({ textContent }) => textContent);
+    await eventually(async () => expect(await text()).toBe(expected));
+    // The key waits behind the letters.
+    await page.keyboard.press('Escape');
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    expect(await call(`${area}.getOne`, id)).toMatchObject({ name: 'Mara' });
+    expect(await page.$eval(scene, ({ textContent }) => textContent)).toBe(
+      'Mara waits at the weir. Old Tom rows.',
+    );
   },
 );
 

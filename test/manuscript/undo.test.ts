@@ -145,7 +145,9 @@ test('letters typed right after an undo in a note of another novel are in that n
   await putCaretAfter(page, sceneIds[0]!, 'Elsewhere.');
   await chooseAndType('undo', 'Edited note', ' B');
   await eventually(async () =>
-    expect(await call('notes.getOne', note.id)).toMatchObject({ data: { name: 'Plan B' } }),
+    expect(await call('notes.getOne', note.id)).toMatchObject({
+      data: { name: 'Plan', content: { content: [{ content: [{ text: ' B' }] }] } },
+    }),
   );
   expect(await stored(program, sceneIds[0]!)).toContain('"Elsewhere."');
 });

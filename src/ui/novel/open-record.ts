@@ -4,7 +4,7 @@ import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
 import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
-import { holdKeys } from '../kit/keys/key-queue';
+import { holdKeys, isFieldAwaited } from '../kit/keys/key-queue';
 import { useChangesOfOne } from '../kit/records/pending-changes';
 
 interface Records {
@@ -32,6 +32,8 @@ export function useOpenRecord<Name extends keyof Records>(
     gcTime: 0,
   });
   useEffect(() => {
+    // A step of the undo history may have changed another field, in which the writer goes on.
+    if (isFieldAwaited()) return;
     const keys = holdKeys('field');
     focusFieldWhenReady(nameField, keys);
     return keys.end;

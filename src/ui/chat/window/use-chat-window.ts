@@ -25,7 +25,7 @@ export function useChatWindow() {
   const navigate = useNavigate();
   useBranchInAddress(conversation);
   useReportShownChats(conversationId ? [conversationId] : []);
-  useEffect(() => focusFieldWhenReady(questionField()), []);
+  useEffect(() => void focusFieldWhenReady(questionField()), []);
 
   useEffect(() => {
     // The writer may have added the chat to a novel after the window was opened.

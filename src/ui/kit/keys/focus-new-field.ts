@@ -55,16 +55,18 @@ const waitCost = () => (isAnswerDue() ? 0.2 : 1);
 
 /**
  * Focuses a field as soon as it appears. Until then the writer's keys wait for it, even if they click elsewhere. Pass the
- * wait if keys are held for the field already.
+ * wait if keys are held for the field already. Resolves when the wait is over.
  */
 export function focusFieldWhenReady(selector: string, fieldWait = holdKeys('field')) {
   fieldWait.hasArrived = () => Boolean(document.activeElement?.matches(selector));
-  const lookSoon = (timeLeft: number) =>
-    requestAnimationFrame(() => {
-      if (!fieldWait.isOver && !enterWhenThere(selector, fieldWait, timeLeft <= 0))
-        lookSoon(timeLeft - waitCost());
-    });
-  lookSoon(longestWait);
+  return new Promise<void>((resolve) => {
+    const lookSoon = (timeLeft: number) =>
+      requestAnimationFrame(() => {
+        if (fieldWait.isOver || enterWhenThere(selector, fieldWait, timeLeft <= 0)) resolve();
+        else lookSoon(timeLeft - waitCost());
+      });
+    lookSoon(longestWait);
+  });
 }
 
 /** Focuses the field if it can be used. Returns true when the wait is over. */

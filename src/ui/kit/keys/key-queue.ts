@@ -49,6 +49,7 @@ export const isReplaying = () => isReplayingInput;
 export const isTaskRunning = () => findWait('task') !== undefined;
 /** Whether the writer has typed for a manuscript that has not appeared yet. They can leave it only after that. */
 export const isTextDue = () => queue.length > 0 && Boolean(findWait('field')?.holdsClicks);
+export const isFieldAwaited = () => findWait('field') !== undefined;
 /** Whether an input method composes text that will wait like a key. */
 export const isComposing = () => findWait('composition') !== undefined;
 /** Whether the next key waits for this. After a click it does not. */

@@ -3,6 +3,7 @@ import { BROWSER_KEYS, type BrowserKey, type EditCommand } from '#shared/records
 import { bridge } from '../bridge';
 import { isMacPlatform } from '../platform';
 import { directionOf } from '../undo/direction';
+import { isText } from './writing-place';
 
 /** The caret movement of each key: its direction, and its unit without and with the key for larger steps. */
 const caretMoves = {
@@ -73,8 +74,10 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (ctrlKey || metaKey || (altKey && !isMacPlatform())) return;
   else if (key.key in buttons && target.matches(buttons[key.key as keyof typeof buttons]))
     (target as HTMLElement).click();
-  else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
   else if (key.key === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit();
+  // The selection may still be in the last text, where the commands would type.
+  else if (!isText(target)) return;
+  else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
   else if (key.key === 'Backspace') document.execCommand('delete');
   else if (key.key === 'Delete') document.execCommand('forwardDelete');

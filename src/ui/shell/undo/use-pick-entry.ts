@@ -5,6 +5,7 @@ import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSideb
 import { focusFieldWhenReady, returnToWriting } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
+import { isInFocus } from '../../kit/undo/focus-scope';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { editorOf } from '../../manuscript/text-line';
 import { textsOf } from '../../novel/scene-texts';
@@ -20,6 +21,15 @@ const seenOnStoryboard: UndoActionType[] = [
   'scene.lore.assign',
   'scene.lore.remove',
 ];
+
+/** The field of a card where the writer goes on after a step. The open tab takes letters that must not change the name. */
+function fieldAfter({ actionType, entityId: id, before, after }: UndoHistoryEntry): string {
+  const card = `:is([role=dialog]:has(#note-name-${id}), [data-lore-entry="${id}"])`;
+  const isUpdate = actionType === 'lore.entry.update';
+  const isOfText = isUpdate ? before?.description !== after?.description : actionType === 'note.content';
+  if (isOfText) return `${card} .ProseMirror`;
+  return `${card} ${isUpdate && before?.name === after?.name ? '[role=tab][aria-selected=true]' : 'input'}`;
+}
 
 /** Undoes or redoes a chosen entry of the history, and opens the page that shows the change. */
 export function usePickEntry() {
@@ -45,15 +55,19 @@ export function usePickEntry() {
     const [step, returning, removing] =
       direction === 'undo' ? [undoById, '.delete', '.create'] : [redoById, '.create', '.delete'];
     // The page stays open, because the step leaves nothing to show or the change is in sight here.
-    if (actionType.endsWith(removing) || seenHere.includes(actionType)) return step(entry.id);
-    const isReturning = actionType.endsWith(returning);
+    const isInSight = seenHere.includes(actionType) || isInFocus(entry, null);
+    if (actionType.endsWith(removing) || isInSight) return step(entry.id);
+    // Undoing an earlier change brings back what was deleted since.
+    const isReturning = menu.lists
+      .read()
+      [direction].some((other) => other.entityId === id && other.actionType.endsWith(returning));
     if (entityType !== 'scene' || !novelId) {
-      const isLate = isReturning || novelId !== openNovelId;
-      if (!isLate || !['note', 'lore_entry'].includes(entityType)) return step(entry.id, show(entry));
-      // The next letters are for what returns, or for a card of another novel. It cannot be opened before.
-      focusFieldWhenReady(`:is(#note-name-${id}, [data-lore-entry="${id}"] input)`);
-      await step(entry.id);
-      return show(entry);
+      if (!['note', 'lore_entry'].includes(entityType)) return step(entry.id, show(entry));
+      const entered = focusFieldWhenReady(fieldAfter(entry));
+      // What returns, or the card of another novel, cannot be opened before the step.
+      if (isReturning || novelId !== openNovelId) return step(entry.id).then(() => show(entry));
+      show(entry);
+      return step(entry.id, entered);
     }
     const path = `/novels/${novelId}/manuscript/all/${id}`;
     // An editor that is there puts the caret at the change itself.
