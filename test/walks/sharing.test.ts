@@ -125,7 +125,9 @@ test.each(
     done.push(`${words} at ${at}, way ${way}`);
     const value = write({ ...document, content: blocks });
     const edit = { known: kind === 'entry' ? { [field]: write(document) } : document, knownDate };
-    await askAtOnce(channels.update.channel, { id, data: { [field]: value, edit } });
+    // The page would not hear of a scene whose text alone was saved by a page, because no other one can show it.
+    const others = kind === 'scene' ? { summary: words } : {};
+    await askAtOnce(channels.update.channel, { id, data: { [field]: value, ...others, edit } });
   };
   const actions = [
     type,
