@@ -53,8 +53,12 @@ export class UnsentRequests {
   readonly saveRecord = (id: string) => {
     // The texts are written when this function returns. A retry would come after the deletion, so there is none.
     for (const [page, requests] of this.requests)
-      for (const request of requests.values())
-        if (request.payload.id === id) void this.save(request, page, 0);
+      for (const request of requests.values()) {
+        if (request.payload.id !== id) continue;
+        // A text cannot be sent again after the deletion, so it is merged even if the save before it has no answer yet.
+        if (request.payload.data?.edit) request.payload.data.edit.isAhead = false;
+        void this.save(request, page, 0);
+      }
   };
 
   /** Whether a page has changes that are not stored. */
