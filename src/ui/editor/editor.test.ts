@@ -304,16 +304,22 @@ describe('the text and its host', () => {
     expect(await plainText()).toBe('Many Boats.');
   });
 
-  test.each([
+  test.each<[place: string, incoming: string, expected: string, ids?: string[]]>([
     ['behind it', 'Fog. Rain.', 'Fog. She rows. Rain.'],
     ['in the next paragraph', 'Fog.|Rain.', 'Fog. She rows.|Rain.'],
     ['before it', 'Rain. Fog.', 'Rain. Fog. She rows.'],
     ['in place of the one before it', 'Rain.', 'Rain. She rows.'],
+    [
+      'above it and before it, in a text without ids',
+      'Rain.|Now fog. Fog.',
+      'Rain.|Now fog. Fog. She rows.',
+      [],
+    ],
   ])(
     'a word that the writer is typing stays whole when others add words %s',
-    async (_, incoming, expected) => {
+    async (_, incoming, expected, ids = ['a', 'b']) => {
       const versions = ['Fog.', incoming].map((all) =>
-        doc(...all.split('|').map((words, index) => paragraph(words, `p${index}`))),
+        doc(...all.split('|').map((words, index) => paragraph(words, ids[index]))),
       );
       await open({ value: versions[0]! });
       await type(' She ro');
