@@ -165,12 +165,21 @@ export const pressWithControl = async (page: Page, key: KeyInput) => {
 
 export const longNight = Array.from({ length: 40 }, (_, index) => `Line ${index} of a long night.`);
 
-/** The first visible line of a scene, and its distance from the bars above it. */
+/** The first visible line of a scene, and its distance from the bars above it, as the next frame shows them. */
 export const topLine = (page: Page, sceneId: string) =>
   page.evaluate((selector) => {
-    const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
-    const visible = [...document.querySelector(selector)!.children].find(
-      (line) => line.getBoundingClientRect().bottom > bar.bottom,
-    )!;
-    return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
+    const text = document.querySelector(selector)!;
+    const find = () => {
+      const bar = document.querySelector('[data-tamberlyn-context-bar]')!.getBoundingClientRect();
+      const visible = [...text.children].find((line) => line.getBoundingClientRect().bottom > bar.bottom)!;
+      return { text: visible.textContent, top: Math.round(visible.getBoundingClientRect().top - bar.bottom) };
+    };
+    return new Promise<ReturnType<typeof find>>((resolve) => {
+      // The page returns to its line at the end of each frame. In between, a sidebar may already be wider.
+      const observer = new ResizeObserver(() => {
+        observer.disconnect();
+        resolve(find());
+      });
+      observer.observe(text);
+    });
   }, textIn(sceneId));

@@ -112,31 +112,40 @@ test('a window that gets the focus again does not scroll to the caret', async ()
   expect(place).toBe(2000);
 });
 
-test('the line at the top stays there when the window is resized', async () => {
-  const { sceneIds } = await openNovel(longParagraphs, longParagraphs);
+test('the line at the top stays there, however often the window is resized', async () => {
+  const { sceneIds } = await openNovel(...Array(12).fill(longParagraphs));
+  const last = sceneIds[11]!;
   // The writer's first move ends the arrival.
   await page.keyboard.press('Shift');
-  await page.evaluate(() => {
+  await page.$eval(textIn(last), (text) => {
     const hasScrolled = new Promise((resolve) =>
       document.addEventListener('scrollend', resolve, { once: true }),
     );
-    window.scrollTo(0, 2600);
+    text.children[20]!.scrollIntoView({ block: 'start' });
     return hasScrolled;
   });
-  const before = await topLine(page, sceneIds[0]!);
+  const before = await topLine(page, last);
+  const twoFrames = () =>
+    page.evaluate(
+      () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+    );
   const showAt = async (width: number) => {
     await page.setViewport({ width, height: 800 });
     await page.waitForFunction((expected) => innerWidth === expected, {}, width);
     // Two frames later the page has its new layout and scroll position.
-    await page.evaluate(
-      () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
-    );
-    return topLine(page, sceneIds[0]!);
+    await twoFrames();
+    return topLine(page, last);
   };
   expect((await showAt(760)).text).toBe(before.text);
   expect((await showAt(1600)).text).toBe(before.text);
+  // The edge of the window is dragged to and fro, and the scenes above change their height each time.
+  for (let round = 0; round < 10; round += 1)
+    for (const width of [1000, 1300]) {
+      await page.setViewport({ width, height: 800 });
+      await twoFrames();
+    }
   await showAt(1300);
-  await eventually(async () => expect(await topLine(page, sceneIds[0]!)).toEqual(before));
+  await eventually(async () => expect(await topLine(page, last)).toEqual(before));
 });
 
 test('a link that names only a block leads to it, also before its text has been read', async () => {

@@ -293,7 +293,7 @@ test('undo and redo of a change of structure mode do not scroll the text', async
   const { novelId, sceneIds } = await writeNovel(program, ...texts);
   const last = sceneIds[2]!;
   await call('novels.update', novelId, { structureMode: 'scenes_only' });
-  await open(page, `#/novels/${novelId}/manuscript/all`, last);
+  for (const sceneId of sceneIds) await open(page, `#/novels/${novelId}/manuscript/all`, sceneId);
   await putCaretAfter(page, last, 'Line 25');
   await page.keyboard.press('Shift');
   // The scenes above still change their height while their editors start.
@@ -301,7 +301,9 @@ test('undo and redo of a change of structure mode do not scroll the text', async
     await page.$eval(textIn(last), (text) => text.children[20]!.scrollIntoView({ block: 'start' }));
     expect(await topLine(page, last)).toEqual({ text: longNight[20], top: 0 });
   });
-  const before = await topLine(page, last);
+  const heightOfLine = () =>
+    page.$eval(textIn(last), (text) => text.children[20]!.getBoundingClientRect().top);
+  const before = await heightOfLine();
   for (const [step, headings] of [
     ['undo', 2],
     ['redo', 0],
@@ -313,7 +315,8 @@ test('undo and redo of a change of structure mode do not scroll the text', async
       {},
       headings,
     );
-    await eventually(async () => expect(await topLine(page, last)).toEqual(before));
+    // The browser scrolls to whole pixels.
+    await eventually(async () => expect(Math.abs((await heightOfLine()) - before)).toBeLessThan(1));
     await page.waitForFunction(() => document.activeElement?.matches('.ProseMirror'));
     await page.keyboard.type('!');
   }

@@ -248,11 +248,13 @@ class PagePlace {
   };
 
   private readonly saveIfScrolled = () => {
-    // The browser also scrolls when the layout changes. The line at which the page stood before is kept then.
+    // The browser also scrolls when the layout changes. The page first returns to its line, or it would save a wrong one.
+    returnToPlace();
     if (!this.line || Math.abs(distanceTo(this.line)) >= 1) this.save();
   };
 
-  private sizeOfText = () => `${this.text.clientWidth} × ${window.innerHeight}`;
+  /** The width is exact, since lines may wrap differently after a change of less than a pixel. */
+  private sizeOfText = () => `${this.text.getBoundingClientRect().width} × ${window.innerHeight}`;
 }
 
 /** The first button that adds something to an empty act or chapter, or to an empty novel. */
