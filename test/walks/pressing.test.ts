@@ -21,9 +21,9 @@ const { WALKS = '1', STEPS = 6, TELL } = process.env;
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-pressing-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
 
-/** Controls that lead to another page or window, or open a dialog later. */
+/** Controls that lead to another page or window, open a dialog later, delete the text or clear its selection. */
 const elsewhere =
-  /^(Close|Minimize|Maximize|Restore)( window)?$|Update|Back to|Storyboard|ettings|Chats|Prompts|Merge|Open in|Export|revisions|Rename|Switch to|Novel view|unavailable|provider|sidebar|https/;
+  /^(Close|Minimize|Maximize|Restore)( window)?$|Update|Back to|Storyboard|ettings|Chats|Prompts|Merge|Open in|Export|Configure|revisions|Rename|Switch to|Novel view|unavailable|provider|sidebar|https|^Delete$|Rewrite/;
 /** Controls that open a field for the next words. */
 const opensField = /Search|Subtitle|New (Act|Chapter)|[Cc]hat|Wrap in a section|Create new lore|New note/;
 
@@ -255,7 +255,7 @@ test.each(WALKS.split(','))(
         await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
         await untilShown();
         await page.waitForFunction(() => document.activeElement?.matches('.scene-text .ProseMirror'));
-        expect((await now()).texts, log.join('\n')).toBe(after.texts);
+        await expect.poll(async () => (await now()).texts, log.join('\n')).toBe(after.texts);
         await page.keyboard.type(' again');
         const { texts } = await now();
         if (!texts.includes(`${words} again`))
@@ -264,7 +264,7 @@ test.each(WALKS.split(','))(
         tell('undoes the words');
         // Letters that come slowly are several undo steps.
         let { texts } = after;
-        for (let left = words.length; left && texts.length > before.texts.length; left -= 1) {
+        for (let left = words.length; left && texts !== before.texts; left -= 1) {
           await pressWithControl(page, 'z');
           await story.saved();
           ({ texts } = await now());
