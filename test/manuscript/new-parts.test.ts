@@ -299,7 +299,10 @@ test('after deleting the only scene of a chapter, a new one is added to the same
   await page.locator(`#scene-${scene.id} [aria-label$=Actions]`).click();
   await page.locator('[role=menuitem] ::-p-text(Delete)').click();
   await page.locator('[role=dialog] button ::-p-text(Delete)').click();
-  await page.waitForSelector(`#chapter-${chapter.id} button:focus`);
+  await page.waitForSelector(`#scene-${scene.id}`, { hidden: true });
+  // The text of these words is gone. They press nothing.
+  await page.keyboard.type(' and so on');
+  expect(await page.$('[role=menu]')).toBeNull();
   await page.locator(`#chapter-${chapter.id} .add-buttons button`).click();
   await page.keyboard.type('Anew.');
   const text = await page.waitForSelector(`#chapter-${chapter.id} .scene-text .ProseMirror`);

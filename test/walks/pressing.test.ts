@@ -255,7 +255,7 @@ test.each(WALKS.split(','))(
         await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
         await untilShown();
         await page.waitForFunction(() => document.activeElement?.matches('.scene-text .ProseMirror'));
-        await expect.poll(async () => (await now()).texts, log.join('\n')).toBe(after.texts);
+        await expect.poll(async () => (await now()).texts, { message: log.join('\n') }).toBe(after.texts);
         await page.keyboard.type(' again');
         const { texts } = await now();
         if (!texts.includes(`${words} again`))

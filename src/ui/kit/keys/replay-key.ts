@@ -75,8 +75,8 @@ export function replayKey(key: KeyboardEvent): Promise<unknown> | undefined {
   else if (key.key in buttons && target.matches(buttons[key.key as keyof typeof buttons]))
     (target as HTMLElement).click();
   else if (key.key === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit();
-  // The selection may still be in the last text, where the commands would type.
-  else if (!isText(target)) return;
+  // The page may have opened a text for the key. Without one, the commands would type where the writer was last.
+  else if (!isText(document.activeElement)) return;
   else if (key.key.length === 1) document.execCommand('insertText', false, key.key);
   else if (key.key === 'Enter') document.execCommand('insertParagraph');
   else if (key.key === 'Backspace') document.execCommand('delete');
