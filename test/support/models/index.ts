@@ -70,6 +70,7 @@ export async function startModels(changes: Partial<Setting> = {}) {
   });
   server.on('upgrade', (request, socket) => {
     requests.push({ path: request.url!, headers: request.headers, body: null });
+    socket.on('error', () => socket.destroy());
     if (setting.fault === 'web page') return socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n');
     answering.set(socket, request.url!);
     socket.on('end', () => socket.destroy());

@@ -27,6 +27,8 @@ export class LmStudioLine {
     this.setting = setting;
     this.loaded = loaded;
     socket.on('message', (data: string) => this.hear(JSON.parse(data)));
+    // Clients that cancel may reset the connection. Without a listener, that would end the tests.
+    socket.on('error', () => socket.destroy());
   }
 
   private send(message: object) {
