@@ -93,7 +93,7 @@ test('the writer goes on where a step has changed the text, chosen in the histor
   const line = () => page.$eval(`${textIn(first)} > :nth-child(3)`, ({ textContent }) => textContent);
   await putCaretAfter(page, first, 'Line 2 of a long');
   await page.keyboard.type(' dark');
-  await page.click(textIn(last));
+  await page.locator(textIn(last)).click();
   await chooseAndType('undo', 'Edited scene text', ' and cold');
   await eventually(async () => expect(await line()).toBe('Line 2 of a long and cold night.'));
   await program.go(`/novels/${novelId}/storyboard`);
@@ -124,7 +124,7 @@ test.each(['manuscript of another novel', 'storyboard'])(
     await call('sceneRevisions.create', { sceneId: first, content: paragraphs(...longNight) });
     await putCaretAfter(page, first, 'Line 2 of a long');
     await page.keyboard.type(' dark');
-    await page.click(textIn(last));
+    await page.locator(textIn(last)).click();
     if (place === 'manuscript of another novel') await openNovel(paragraphs('Elsewhere.'));
     else await program.go(`/novels/${novelId}/${place}`);
     await page.waitForSelector(textIn(first), { hidden: true });
