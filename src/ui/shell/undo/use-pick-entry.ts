@@ -64,7 +64,7 @@ export function usePickEntry() {
     if (entityType !== 'scene' || !novelId) {
       if (!['note', 'lore_entry'].includes(entityType)) return step(entry.id, show(entry));
       const entered = focusFieldWhenReady(fieldAfter(entry));
-      // What returns, or the card of another novel, cannot be opened before the step.
+      // The card opens after the step if that brings its record back or belongs to another novel.
       if (isReturning || novelId !== openNovelId) return step(entry.id).then(() => show(entry));
       show(entry);
       return step(entry.id, entered);
