@@ -120,6 +120,23 @@ test('each undo reverts the typing between two pauses, in fields and in formatte
   expect(await entries()).toHaveLength(1);
 });
 
+test('a tag and the text typed right after it are undone in their order, the text as a whole', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+  const shown = () =>
+    page.$$eval('[role=dialog] :is(.MuiChip-root, .ProseMirror)', (all) => all.map((one) => one.textContent));
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(field('Add new tag')).click();
+  await page.keyboard.type('rower');
+  await page.keyboard.press('Enter');
+  await page.click('[role=dialog] .ProseMirror');
+  await page.keyboard.type('She rows at night.', { delay: 60 });
+  for (const expected of [['rower', ''], ['']]) {
+    await pressWithControl('z');
+    await eventually(async () => expect(await shown()).toEqual(expected));
+  }
+});
+
 test('an undo right after removing a detail restores the words that were typed there just before', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
   const { id: past } = await call<LoreField>('loreFields.create', { novelId, name: 'Past', type: 'line' });

@@ -42,6 +42,24 @@ test('letters typed in two scenes during a slow undo stay in their scenes', asyn
   );
 });
 
+test('letters typed during a slow undo stay out of a scene that another author changes meanwhile', async () => {
+  const { sceneIds } = await openNovel(paragraphs('One.'), paragraphs('Two.'));
+  const [one, two] = sceneIds as [string, string];
+  await call('labels.create', { label: 'Dusk', color: 'blue' });
+  await putCaretAfter(page, one, 'One.');
+  await setLabels(page, one, 'Dusk');
+  delayAnswer(program, undoHistory.undo.channel, async () => {
+    await call('scenes.update', two, { content: paragraphs('Two. Three.') });
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+    await eventually(async () => expect(await shown(page, two)).toBe('Two. Three.'));
+  });
+  await pressWithControl(page, 'z');
+  await page.keyboard.type(' More.');
+  await eventually(async () =>
+    expect([await shown(page, one), await shown(page, two)]).toEqual(['One. More.', 'Two. Three.']),
+  );
+});
+
 test('a slow undo reverts what was typed before it, not what was added since', async () => {
   const { novelId, sceneIds } = await openNovel(paragraphs('One.'));
   delayRequest(program, undoHistory.list.channel, () => new Promise((resolve) => setTimeout(resolve, 500)));

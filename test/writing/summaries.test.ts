@@ -3,6 +3,7 @@ import { ai } from '#shared/channels/index';
 import type { ProviderConnection } from '#shared/records/models';
 import type { Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { labelsOf, setLabels } from '../manuscript/novel';
 import { delayRequest } from '../support/delayed-requests';
 import { deferred } from '../support/waiting';
 import {
@@ -21,10 +22,12 @@ import {
   program,
   putCaretAfter,
   quickly,
+  redo,
   rewriteButton,
   rewriteScene,
   shown,
   startOnce,
+  undo,
 } from './scene';
 
 startOnce();
@@ -97,6 +100,20 @@ test('a scene that is deleted while its summary is written gets none, and the de
   await page.keyboard.press('Escape');
   const [step] = await call<UndoHistoryEntry[]>('undoHistory.list', { status: 'undo', limit: 1 });
   expect(step!.actionType).toBe('scene.delete');
+});
+
+test('a change that was undone can still be redone when a summary has arrived since', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  Object.assign(models.setting, quickly);
+  await call('labels.create', { label: 'Fog', color: 'blue' });
+  await putCaretAfter(scene, 'late.');
+  await setLabels(page, scene, 'Fog');
+  await undo();
+  await expect.poll(() => labelsOf(page, scene), patience).toEqual([]);
+  await summarizeScene();
+  await expect.poll(async () => (await call<Scene>('scenes.getOne', scene)).summary, patience).toBe(answer);
+  await redo();
+  await expect.poll(() => labelsOf(page, scene), patience).toEqual(['Fog']);
 });
 
 test('a summary without an answer ends when it is cancelled, and with its connection or page; a rewriting that waits says so', async () => {

@@ -157,7 +157,7 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
             .returning(columnsBesideContent)
             .get();
       const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
-      this.recordEdits(before, scene, grouped, edit.step);
+      this.recordEdits(before, scene, grouped, edit);
       // Later, the text may have changed again, so it is read from the database.
       afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));
       this.saving.dateNovel.run({ id, updatedAt });
@@ -196,12 +196,12 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
     before: Omit<SceneRow, 'content'>,
     after: Omit<SceneRow, 'content'>,
     options: MutationOptions,
-    editorStep?: TextEdit['step'],
+    { step, isLate }: TextEdit,
   ): void {
     const record = (field: 'summary' | 'subtitle' | 'pov', old: unknown, now: unknown) => {
       const states = { before: { [field]: old }, after: { [field]: now } };
-      const change = { entityId: before.id, actionType: `scene.${field}`, ...states } as const;
-      this.record(options, change, field === 'summary' ? editorStep : null);
+      const change = { entityId: before.id, actionType: `scene.${field}`, ...states, isLate } as const;
+      this.record(options, change, field === 'summary' ? step : null);
     };
     const { includeInContext } = after;
     if (after.summary !== before.summary) record('summary', before.summary, after.summary);

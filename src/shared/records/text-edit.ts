@@ -19,6 +19,8 @@ export const TextEdit = z.object({
   /** Set when the writer reached this text by undo or redo in its editor. */
   step: z.enum(['undo', 'redo']).nullish(),
   applied: AppliedChange.nullish(),
+  /** Set for a text of a model that arrives while the writer does something else. They can still redo what they undid. */
+  isLate: z.boolean().optional(),
   /**
    * The text for the next revision, if it differs from the saved one. A rewriting that the writer has edited is saved
    * before they accept it, and becomes part of the history only then.

@@ -10,6 +10,7 @@ import type { ChangedThing, UndoDirection, UndoHistoryEntry } from '#shared/reco
 import { isSameValue } from '#shared/same-value';
 import { beforeChange } from '../kit/records/pending-changes';
 import { type AutosaveOptions, type EditSaver, useAutosaver } from '../kit/saving/autosave';
+import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
@@ -147,6 +148,7 @@ export function useTextSync({
 }: TextSyncOptions) {
   const notify = useNotify();
   const undoActions = useOptionalUndoActions();
+  const { saveNow } = useSavingRegister();
   const [editor, setEditor] = useState<Editor | null>(null);
 
   const isOfThis = ({ entityType, entityId }: ChangedThing) =>
@@ -193,7 +195,7 @@ export function useTextSync({
     if (holdsPendingText(editor.state))
       mergeChanges(editor, shown ?? '', sync.stored.text ?? '', Boolean(restoring));
     else replaceDocument(editor, sync.stored.text ?? '', restoring?.step && !isTyped(restoring.step));
-    undoActions?.showChange(editor, doc);
+    restoring?.textsBefore.set(editor, doc);
   };
   const showStored = () => {
     if (!editor || editor.isDestroyed || editor.view.composing || sync.stored.text === sync.shown) return;
@@ -225,10 +227,12 @@ export function useTextSync({
   const showRestored = async () => {
     const restored = await read();
     // The writer may have typed since the undo, or it has changed another field of the same record.
-    if (!restored || autosaver.isUnsaved || isSameText(restored.text, sync.stored.text)) return;
-    autosaver.discard();
-    sync.receive(restored);
-    show();
+    if (restored && !autosaver.isUnsaved && !isSameText(restored.text, sync.stored.text)) {
+      autosaver.discard();
+      sync.receive(restored);
+      show();
+    }
+    return editor;
   };
 
   /** Saves the present text as an undo step of the story, which the editor's own history does not have. */
@@ -255,6 +259,8 @@ export function useTextSync({
     autosaver,
     onEditorReady(ready: Editor | null) {
       ready?.on('keepStep', () => keepStep(autosaver));
+      // The last edits of other fields come before those of this text.
+      ready?.on('focus', saveNow);
       if (ready) undoActions?.follow(ready, (entry) => isOfThis(entry) && isTyped(entry));
       previousText.current = ownText(ready);
       setEditor(ready);

@@ -25,10 +25,13 @@ export interface PageEvents {
   /** Acts, chapters or scenes were changed elsewhere and must be read again. */
   'tamberlyn:novelStructureChanged': undefined;
   /**
-   * An undo, redo or restore has stored another state of these things. Editors that show them read them again. The
-   * sender waits for all promises that are passed to `waitFor`.
+   * An undo or redo has stored another state of these things. Editors that show them read them again and pass themselves
+   * to `waitFor`. The sender waits until they have.
    */
-  'tamberlyn:storyRestored': { entries: KindOfChange[]; waitFor: (update: Promise<unknown>) => void };
+  'tamberlyn:storyRestored': {
+    entries: KindOfChange[];
+    waitFor: (update: Promise<Editor | null>) => void;
+  };
   /** The writer has accepted a text of the AI. It is in the editor already and becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;

@@ -8,7 +8,6 @@ import { generateUniqueString, undoHistoryTable as history } from '../../storage
 import { StepRows } from './step-rows';
 import {
   inScope,
-  isOfDocument,
   lastUndone,
   newestFirst,
   notUndone,
@@ -40,8 +39,8 @@ export interface UndoDraft {
   source?: UndoSource;
   groupId?: string | null;
   /**
-   * True for a change that was made before the latest undo but is only recorded now. Its date then precedes that undo,
-   * which can still be redone if it concerns another record.
+   * True for a change that was made before the latest undo but is only recorded now, and for what a model has written
+   * beside the writer. Its date then precedes that undo, which can still be redone if it concerns another record.
    */
   isLate?: boolean;
 }
@@ -73,9 +72,8 @@ export class UndoHistoryModel extends UndoList {
   }
 
   record(draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
-    // A summary that joins the step of an accepted text must not divide the sentence that is being typed.
-    const joinsStep = !isOfDocument(draft) && draft.groupId && this.listGroup(draft.groupId).length > 0;
-    if (draft.source !== 'chat_tool' && !joinsStep) this.beforeRecord();
+    // What a model writes beside the writer must not divide the sentence that is being typed.
+    if (draft.source !== 'chat_tool' && !draft.isLate) this.beforeRecord();
     const now = new Date();
     const createdAt = this.nextDate(draft.isLate);
     const hasEndedRedo = options.invalidateRedo !== false && this.invalidateRedo(draft, createdAt);
@@ -108,7 +106,7 @@ export class UndoHistoryModel extends UndoList {
   private nextDate(isLate = false): string {
     const lastChange = this.queries.lastChange.get()?.createdAt;
     const lastUndo = this.queries.lastUndo.get()?.undoneAt;
-    if (isLate && lastChange && lastUndo) return lastChange;
+    if (isLate && lastChange && lastUndo && lastUndo >= lastChange) return lastChange;
     const afterUndo = lastUndo ? Date.parse(lastUndo) + 1 : 0;
     return new Date(Math.max(Date.now(), afterUndo, lastChange ? Date.parse(lastChange) : 0)).toISOString();
   }

@@ -638,7 +638,7 @@ test('a sentence stays one step if the summary of an accepted text arrives while
     textBefore: paragraph('Ann rowed out.'),
   });
   write('The river rose. Ann');
-  story.scenes.update('dawn', { summary: 'It rains.', __undoGroupId: 'accepted' });
+  story.scenes.update('dawn', { summary: 'It rains.', __undoGroupId: 'accepted', edit: { isLate: true } });
   write('The river rose. Ann waited.');
   story.sceneRevisions.storeTyped();
   await story.undoHistory.undo();

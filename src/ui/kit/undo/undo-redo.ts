@@ -90,10 +90,10 @@ export class UndoRedo {
   private readonly known = new Set<string>();
   private stepsUnderWay = 0;
   /**
-   * Set while the program undoes or redoes a change. `step` is the entry if no other ones are undone with it, and `editors`
-   * are those whose texts have changed by it.
+   * Set while the program undoes or redoes a change. `step` is the entry if no other ones are undone with it, and
+   * `textsBefore` has the former texts of all editors that have got another one since.
    */
-  restoring: { step?: UndoHistoryEntry; editors: Editor[] } | undefined;
+  restoring: { step?: UndoHistoryEntry; textsBefore: Map<Editor, TextNode> } | undefined;
 
   constructor(
     private readonly saving: SavingRegister,
@@ -125,13 +125,6 @@ export class UndoRedo {
   /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
-
-  /** Call it when an editor has got another text. After an undo or redo, the caret goes to the change. */
-  readonly showChange = (editor: Editor, before: TextNode) => {
-    if (!this.restoring) return;
-    goToChange(editor, before);
-    this.restoring.editors.push(editor);
-  };
 
   /** Asks whether there is anything to undo or redo, for the buttons. After a failure, they stay as they were. */
   readonly refreshHistory = async () => {
@@ -278,8 +271,8 @@ export class UndoRedo {
       await this.trySaving();
     }
     this.texts.noteChange();
-    const editors: Editor[] = [];
-    this.restoring = { step, editors };
+    const textsBefore = new Map<Editor, TextNode>();
+    this.restoring = { step, textsBefore };
     const { data: entry } = await bridge.undoHistory[direction](request);
     // The program refuses a redo that would overwrite a later change, and a step that another window has just taken.
     if (entry) {
@@ -287,18 +280,21 @@ export class UndoRedo {
       this.texts.restored.add(entry.id);
     } else this.tellFailure(direction);
     await untilComposed();
-    const editorUpdates: Promise<unknown>[] = [];
+    const updates: Promise<Editor | null>[] = [];
     if (entry) {
       const entries = await changedWith(entry);
-      announce('tamberlyn:storyRestored', { entries, waitFor: (update) => editorUpdates.push(update) });
+      announce('tamberlyn:storyRestored', { entries, waitFor: (update) => updates.push(update) });
     }
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.notify('history.promptWithoutModel', { type: 'warning' });
     const shown = readStoryAgain(this.client);
+    const updated = await Promise.all(updates);
     // Editors read their texts themselves. All other fields are up to date only when the page has been read again.
-    await Promise.all(entry && isOfText(entry) ? editorUpdates : [...editorUpdates, shown]);
-    const present = editors.filter(({ isDestroyed }) => !isDestroyed);
-    if (!present.some(hasFocus)) present[0]?.view.focus();
+    if (!entry || !isOfText(entry)) await shown;
+    // Others may have changed more texts meanwhile. The caret goes only to those that the step has changed.
+    const changed = [...textsBefore.keys()].filter((each) => updated.includes(each) && !each.isDestroyed);
+    for (const editor of changed) goToChange(editor, textsBefore.get(editor)!);
+    if (!changed.some(hasFocus)) changed[0]?.view.focus();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
     if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToText();

@@ -47,7 +47,8 @@ export function useModelActions(scene: StructureScene): Partial<StructureActions
       });
       if (summary === null) return;
       // The new group separates the summary from text that the writer has just typed there.
-      await bridge.scenes.update(scene.id, { summary, __undoGroupId: crypto.randomUUID() });
+      const edit = { isLate: true };
+      await bridge.scenes.update(scene.id, { summary, __undoGroupId: crypto.randomUUID(), edit });
       await refetch();
       notify('novels.manuscript.autoSummary.written', { type: 'info' });
     } catch (error) {

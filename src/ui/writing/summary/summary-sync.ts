@@ -78,7 +78,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
     model: trimmed(settings.model),
   });
   if (summary === null || !(await findSteps(undoGroupId)).length) return false;
-  await bridge.scenes.update(sceneId, { summary, __undoGroupId: undoGroupId });
+  await bridge.scenes.update(sceneId, { summary, __undoGroupId: undoGroupId, edit: { isLate: true } });
   return true;
 }
 
