@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { novelViewPositions, scenes } from '#shared/channels/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayRequest } from '../support/delayed-requests';
@@ -494,6 +494,23 @@ test('a long word in a title does not make the manuscript wider than the window'
   await call('scenes.update', sceneIds[0]!, { subtitle: 'Donaudampfschifffahrtsgesellschaft' });
   await page.waitForSelector('.outline-title ::-p-text(Donaudampfschifffahrtsgesellschaft)');
   expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0);
+});
+
+test('the title of a chapter stands above its text in a wide window, also without the outline', async () => {
+  onTestFinished(() => page.setViewport({ width: 1300, height: 800 }));
+  await page.setViewport({ width: 1920, height: 1000 });
+  await openNovel(paragraphs('Fog.'));
+  const left = (selector: string) => page.$eval(selector, (shown) => shown.getBoundingClientRect().left);
+  const isAbove = async () =>
+    expect(Math.abs((await left('.chapter-heading textarea')) - (await left('.ProseMirror p')))).toBeLessThan(
+      3,
+    );
+  await page.waitForSelector('.outline-panel');
+  await isAbove();
+  await page.click('[data-testid="outline-toggle"]');
+  await page.waitForSelector('.outline-panel', { hidden: true });
+  await isAbove();
+  await page.click('[data-testid="outline-toggle"]');
 });
 
 test('the end of a summary that is higher than the window is reached without leaving the start of the scene', async () => {

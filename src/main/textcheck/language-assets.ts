@@ -53,7 +53,10 @@ export class LanguageAssetService {
   }
 
   async getInfo(language: LanguageAssetLanguage): Promise<LanguageAssetInfo> {
-    const info = await buildLanguageAssetInfo(language, await this.loadAnyManifest(language));
+    const info = {
+      ...(await buildLanguageAssetInfo(language, await this.loadAnyManifest(language))),
+      isUnpublished: !this.collaborators.feed.baseUrl,
+    };
     const { phase } = this.status;
     if (this.status.language !== language) return info;
     if (phase === 'removing') return { ...info, state: 'removing', message: 'Removing language data files…' };

@@ -11,7 +11,7 @@ export class LanguageFeed {
 
   constructor(
     /** The data is in a folder next to this URL. If it is null, every request fails. */
-    private readonly baseUrl: string | null,
+    readonly baseUrl: string | null,
     private readonly timeoutMs = TIMEOUT_MS,
   ) {}
 

@@ -183,6 +183,8 @@ export interface LanguageAssetInfo {
   downloadSizeBytes: number | null;
   /** A text, or a key of the interface texts. */
   message: string | null;
+  /** True while the program knows no address of language data. */
+  isUnpublished?: boolean;
   canRemove: boolean;
   files: LanguageAssetFileInfo[];
 }

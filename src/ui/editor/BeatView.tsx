@@ -53,7 +53,6 @@ export function BeatView({
             <IconButton
               size="small"
               color="inherit"
-              title={deletion}
               aria-label={deletion}
               onClick={() => deleteBlock(editor, getPos())}
             >

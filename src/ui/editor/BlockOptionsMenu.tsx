@@ -24,7 +24,7 @@ export function BlockOptionsMenu({ label, items, header }: BlockOptionsMenuProps
   const menu = useMenu();
   return (
     <>
-      <IconButton size="small" title={label} aria-label={label} {...menu.button}>
+      <IconButton size="small" aria-label={label} {...menu.button}>
         <MoreVert fontSize="small" />
       </IconButton>
       <Popover {...menu.props} anchorOrigin={{ vertical: 'bottom', horizontal: 'left' }}>

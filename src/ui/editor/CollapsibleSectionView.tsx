@@ -16,7 +16,6 @@ import { isLabelColor } from '#shared/records/labels';
 import { useTexts } from '../i18n/use-texts';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
 import { colorPalette, readableColor, useNamedColors } from '../kit/look/label-colors';
-import { Tooltip } from '../kit/look/Tooltip';
 import { shownTitle } from '../kit/records/default-names';
 import { BlockContent, BlockDragHandle, BlockFrame, BlockHeader, useBlockCollapse } from './BlockFrame';
 import { type BlockOption, BlockOptionsMenu } from './BlockOptionsMenu';
@@ -75,15 +74,13 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
           />
         </Box>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.25 }}>
-          <Tooltip title={aiAction}>
-            <IconButton
-              size="small"
-              aria-label={aiAction}
-              onClick={() => updateAttributes({ hideFromAi: !hideFromAi })}
-            >
-              {hideFromAi ? <VisibilityOff fontSize="small" /> : <Visibility fontSize="small" />}
-            </IconButton>
-          </Tooltip>
+          <IconButton
+            size="small"
+            aria-label={aiAction}
+            onClick={() => updateAttributes({ hideFromAi: !hideFromAi })}
+          >
+            {hideFromAi ? <VisibilityOff fontSize="small" /> : <Visibility fontSize="small" />}
+          </IconButton>
           <Typography variant="caption" noWrap>
             {text(hideFromAi ? 'excludedFromAi' : 'includedInAi')}
           </Typography>

@@ -65,7 +65,6 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
         <IconButton
           size="small"
           aria-label={text('addNewBlock_action_command')}
-          title={text('addNewBlock_action_command')}
           onClick={(event) => {
             event.preventDefault();
             addBlockBelow(editor, position());
@@ -77,7 +76,6 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
           size="small"
           draggable
           aria-label={text('dragOrOpen_action_command')}
-          title={text('dragOrOpen_action_command')}
           {...menu.button}
           onDragStart={(event) => startDrag(event, editor.view, position())}
           onDragEnd={() => {

@@ -80,7 +80,6 @@ export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {
         key={step}
         size="small"
         aria-label={label}
-        title={label}
         disabled={!editor?.can()[step]()}
         onClick={() => onStep(step)}
       >

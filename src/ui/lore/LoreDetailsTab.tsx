@@ -55,13 +55,7 @@ function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType
         toolbarSlot={
           <>
             <FieldTools editor={active?.editor ?? null} target={active?.target} />
-            <IconButton
-              size="small"
-              title={hideButton}
-              aria-label={hideButton}
-              onClick={hide}
-              sx={{ ml: 'auto' }}
-            >
+            <IconButton size="small" aria-label={hideButton} onClick={hide} sx={{ ml: 'auto' }}>
               <Close fontSize="small" />
             </IconButton>
           </>

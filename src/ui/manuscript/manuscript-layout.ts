@@ -27,8 +27,9 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     borderRadius: 3,
     backgroundColor: 'background.paper',
   },
-  // The padding belongs to the editor, so that a click on it sets the caret.
-  '.scene-text .ProseMirror': { py: 4, minHeight: 118 },
+  // The padding belongs to the editor, so that a click on it sets the caret. A short text is as high as its outline, so
+  // that the divider below is in the middle.
+  '.scene-text .ProseMirror': { py: 4, minHeight: 178 },
   '.scene-subtitle': {
     display: 'block',
     width: '100%',
@@ -48,7 +49,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
 
   ...sceneDividerLook,
 
-  '.heading': { display: 'flex', flexDirection: 'column', m: 0, pt: 4, pb: 2, font: 'inherit' },
+  '.heading': { display: 'flex', flexDirection: 'column', my: 0, pt: 4, pb: 2, font: 'inherit' },
   '.heading form': { display: 'contents' },
   '.heading textarea': {
     resize: 'none',

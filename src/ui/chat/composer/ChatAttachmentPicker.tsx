@@ -1,9 +1,11 @@
+import Close from '@mui/icons-material/Close';
 import {
   Box,
   Checkbox,
   Dialog,
   DialogContent,
   DialogTitle,
+  IconButton,
   List,
   ListItem,
   ListItemButton,
@@ -42,7 +44,14 @@ export function ChatAttachmentPicker(props: ChatAttachmentPickerProps) {
   const { list, stopOf } = useArrowKeyList(shownOptions.map(({ entityId }) => entityId));
   return (
     <Dialog open={open} onClose={onClose} fullWidth maxWidth="sm" aria-labelledby="chat-attachments">
-      <DialogTitle id="chat-attachments">{translate('chat.attachments.title')}</DialogTitle>
+      <Box sx={{ display: 'flex', alignItems: 'center', pr: 2 }}>
+        <DialogTitle id="chat-attachments" sx={{ flexGrow: 1 }}>
+          {translate('chat.attachments.title')}
+        </DialogTitle>
+        <IconButton aria-label={translate('ra.action.close')} onClick={onClose}>
+          <Close />
+        </IconButton>
+      </Box>
       <Tabs
         value={tab}
         onChange={(_, next) => setTab(next)}

@@ -33,7 +33,10 @@ export function ChatConversationList(props: ChatConversationListProps) {
   const { list, stopOf } = useArrowKeyList(conversations.map(({ id }) => id));
   return (
     <>
-      <Box component="header" sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, py: 3 }}>
+      <Box
+        component="header"
+        sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'end', gap: 2, py: 3 }}
+      >
         <Box sx={{ flexGrow: 1 }}>
           <Typography variant="h5" component="h1">
             {translate('chat.list.title')}

@@ -3,7 +3,6 @@ import ArrowDropDown from '@mui/icons-material/ArrowDropDown';
 import { Button, ButtonGroup, Menu, MenuItem } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { useMenu } from '../../kit/lists/menu';
-import { Tooltip } from '../../kit/look/Tooltip';
 
 interface NewChatSplitButtonProps {
   disabled?: boolean;
@@ -29,11 +28,9 @@ export function NewChatSplitButton(props: NewChatSplitButtonProps) {
           {translate('chat.sidebar.new_chat')}
         </Button>
         {onCreateCharacter && (
-          <Tooltip title={menuLabel}>
-            <Button aria-label={menuLabel} {...menu.button} sx={{ px: 0 }}>
-              <ArrowDropDown />
-            </Button>
-          </Tooltip>
+          <Button aria-label={menuLabel} {...menu.button} sx={{ px: 0 }}>
+            <ArrowDropDown />
+          </Button>
         )}
       </ButtonGroup>
       {onCreateCharacter && (

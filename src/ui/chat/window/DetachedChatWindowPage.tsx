@@ -26,11 +26,7 @@ export const DetachedChatWindowPage = () => (
     <Box
       component="main"
       id="main-content"
-      sx={[
-        { display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 },
-        // The labels of fields cover their outline with this colour.
-        ({ palette }) => ({ '--ground': palette.background.default }),
-      ]}
+      sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}
     >
       <SavingStatusProvider>
         <ChatSearchProvider>

@@ -3,6 +3,7 @@ import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect } from 'react';
 import { AdminContext, useLocale } from 'react-admin';
 import { texts } from '../../i18n';
+import { IconNames } from '../look/IconNames';
 import { darkTheme, lightTheme } from '../look/themes';
 import { dataProvider } from '../records/data-provider';
 import { pageStore } from './page-store';
@@ -30,6 +31,7 @@ export const PageProviders = ({ children }: { children: ReactNode }) => (
   >
     <CssBaseline enableColorScheme />
     <SpokenLanguage />
+    <IconNames />
     {children}
   </AdminContext>
 );

@@ -61,13 +61,11 @@ function ColorButton({ value, onChange, colors }: PickerProps) {
     : text('selectColor_action_command');
   return (
     <>
-      <Tooltip title={label}>
-        <IconButton size="small" aria-label={label} {...menu.button}>
-          <Box
-            sx={[dot, current ? { backgroundColor: colorPalette[current.value].backgroundColor } : noColor]}
-          />
-        </IconButton>
-      </Tooltip>
+      <IconButton size="small" aria-label={label} {...menu.button}>
+        <Box
+          sx={[dot, current ? { backgroundColor: colorPalette[current.value].backgroundColor } : noColor]}
+        />
+      </IconButton>
       <Menu {...menu.props}>
         {colors.map((color) => (
           <MenuItem

@@ -14,5 +14,5 @@ export const Tooltip = ({ children, ...tooltip }: TooltipProps) => (
 /** The element with the tooltip's listeners. It keeps its own ref; this `ref` tells the tooltip where to appear. */
 function Target({ element, ref, ...props }: { element: ReactElement; ref?: RefCallback<Element> }) {
   const onPointerEnter = (event: PointerEvent) => ref?.(event.currentTarget);
-  return cloneElement(element, { ...props, onPointerEnter } as object);
+  return cloneElement(element, { ...props, onPointerEnter, 'data-tooltip': true } as object);
 }

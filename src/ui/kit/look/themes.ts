@@ -313,8 +313,7 @@ const markedInPrimary = styles({ colorPrimary: { '&.Mui-checked': { color: darkS
 const asDarkAsThePage = styles({ paper: { backgroundImage: 'none' } });
 /** The background of menus and cards. It is as light as the contrast of small text allows. */
 const raised = {
-  '--ground': '#353535',
-  backgroundColor: 'var(--ground)',
+  backgroundColor: '#353535',
   backgroundImage: 'none',
   // Buttons and labels in their usual colours would have too little contrast here.
   '& .MuiButton-outlined:not(:hover)': { backgroundColor: 'transparent' },
@@ -350,12 +349,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     MuiDialog: asDarkAsThePage,
     MuiDrawer: asDarkAsThePage,
     MuiPaper: {
-      // The label of a field uses this colour to cover the outline behind it.
-      styleOverrides: {
-        root: { '--ground': neutralColors[800] },
-        elevation6: raised,
-        elevation8: raised,
-      },
+      styleOverrides: { elevation6: raised, elevation8: raised },
     },
     MuiToggleButton: root({
       '&.Mui-selected': { color: darkScale[900], backgroundColor: darkScale[300] },
@@ -363,13 +357,10 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     }),
     MuiInputLabel: deepmerge(inputLabel(darkScale[400]), {
       styleOverrides: {
-        // The label overlaps the background of its field, which the gap in the outline does not remove.
+        // The label lies on the upper edge of its field, which is lighter under the pointer.
         outlined: {
-          '&.MuiInputLabel-shrink': {
-            marginLeft: -4,
-            padding: '0 5px',
-            backgroundColor: `var(--ground, ${neutralColors[800]})`,
-          },
+          '&.MuiInputLabel-shrink:not(.Mui-error)': { color: darkScale[300] },
+          '&.MuiInputLabel-shrink:not(.Mui-error):has(+ :hover)': { color: darkScale[50] },
         },
       },
     }),

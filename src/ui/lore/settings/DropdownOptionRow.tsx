@@ -8,7 +8,6 @@ import { useTexts } from '../../i18n/use-texts';
 import { useRequiredText } from '../../kit/fields/required-text';
 import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { ColorPickerMenu } from '../../kit/look/ColorPickerMenu';
-import { Tooltip } from '../../kit/look/Tooltip';
 import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { DragHandle } from '../../kit/sorting/DragHandle';
@@ -63,11 +62,9 @@ export function DropdownOptionRow({ option, isNew, onUpdate, onDelete }: Dropdow
           onUpdate(id, { color: chosen, __undoGroupId: crypto.randomUUID() }).catch(() => undefined)
         }
       />
-      <Tooltip title={`${text('deleteOption')}: ${named}`}>
-        <IconButton size="small" aria-label={`${text('deleteOption')}: ${named}`} onClick={remove}>
-          <Delete fontSize="small" />
-        </IconButton>
-      </Tooltip>
+      <IconButton size="small" aria-label={`${text('deleteOption')}: ${named}`} onClick={remove}>
+        <Delete fontSize="small" />
+      </IconButton>
     </Box>
   );
 }

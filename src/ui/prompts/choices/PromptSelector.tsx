@@ -74,7 +74,7 @@ export function PromptSelector(props: PromptSelectorProps) {
   const menu = { ...props, texts, anchor, onClose: close };
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 1, minWidth: 0, maxWidth: '100%' }}>
-      <Tooltip title={disabledReason}>
+      <Tooltip title={disabledReason && `${texts.promptTitle}. ${disabledReason}`}>
         <ButtonGroup variant="outlined" sx={{ minWidth: 0 }}>
           <MainButton {...props} texts={texts} openMenu={openMenu} isMenuOpen={Boolean(anchor)} />
           {(generates || hidePromptMenu) && <MenuButton {...props} openMenu={openMenu} />}

@@ -52,7 +52,7 @@ function Choices({ history, showOlder, compared, choice, scopes, scope }: Compar
     ));
   const draftDate = formatDateTime(compared?.draftDate, locale);
   return (
-    <Box sx={{ display: 'grid', gap: 2, gridTemplateColumns: 'repeat(auto-fit, minmax(220px, 1fr))' }}>
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', gap: 2, '& > *': { flex: '1 1 340px' } }}>
       <Choice
         label={text('controls.revisionLabel')}
         value={choice.leftId ?? compared?.left.id ?? ''}

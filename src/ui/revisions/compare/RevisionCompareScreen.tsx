@@ -61,7 +61,16 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
   }, [automaticId]);
   return (
     <>
-      <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: 1, mb: 3 }}>
+      <Box
+        sx={{
+          display: 'flex',
+          flexWrap: 'wrap',
+          alignItems: 'flex-end',
+          justifyContent: 'end',
+          gap: 1,
+          mb: 3,
+        }}
+      >
         <Box sx={{ flexGrow: 1, mr: 2 }}>
           <Typography variant="overline" color="text.secondary">
             {text('overline')}

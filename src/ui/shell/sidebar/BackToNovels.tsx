@@ -2,15 +2,12 @@ import ArrowBack from '@mui/icons-material/ArrowBack';
 import { IconButton } from '@mui/material';
 import { useTexts } from '../../i18n/use-texts';
 import { useLink } from '../../kit/link';
-import { Tooltip } from '../../kit/look/Tooltip';
 
 export function BackToNovels() {
   const name = useTexts()('system.novelSidebar.backToNovels_action_command');
   return (
-    <Tooltip title={name}>
-      <IconButton {...useLink('/novels')} aria-label={name}>
-        <ArrowBack fontSize="small" />
-      </IconButton>
-    </Tooltip>
+    <IconButton {...useLink('/novels')} aria-label={name}>
+      <ArrowBack fontSize="small" />
+    </IconButton>
   );
 }

@@ -5,7 +5,6 @@ import { useTexts } from '../../i18n/use-texts';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
-import { Tooltip } from '../../kit/look/Tooltip';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { isMacPlatform } from '../../kit/platform';
 import { returnFromCard } from '../../novel/CardBesideSidebar';
@@ -83,16 +82,14 @@ function Header() {
           </Box>
         </>
       )}
-      <Tooltip title={fold}>
-        <IconButton
-          aria-label={fold}
-          aria-expanded={isSidebarOpen}
-          onClick={() => setIsSidebarOpen(!isSidebarOpen)}
-          sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
-        >
-          <ChevronLeft />
-        </IconButton>
-      </Tooltip>
+      <IconButton
+        aria-label={fold}
+        aria-expanded={isSidebarOpen}
+        onClick={() => setIsSidebarOpen(!isSidebarOpen)}
+        sx={{ ml: 'auto', '& svg': { transform: isSidebarOpen ? undefined : 'rotate(180deg)' } }}
+      >
+        <ChevronLeft />
+      </IconButton>
     </Box>
   );
 }

@@ -51,19 +51,17 @@ function HistoryControls({ direction }: { direction: UndoDirection }) {
           </IconButton>
         </span>
       </Tooltip>
-      <Tooltip title={menuName}>
-        <IconButton
-          aria-label={menuName}
-          aria-haspopup="menu"
-          onClick={(event) => {
-            event.stopPropagation();
-            history.openMenu(direction, event.currentTarget);
-          }}
-          sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
-        >
-          <ArrowDropDown fontSize="small" />
-        </IconButton>
-      </Tooltip>
+      <IconButton
+        aria-label={menuName}
+        aria-haspopup="menu"
+        onClick={(event) => {
+          event.stopPropagation();
+          history.openMenu(direction, event.currentTarget);
+        }}
+        sx={{ width: 28, height: 28, ml: '-4px', [inTightBar]: { display: 'none' } }}
+      >
+        <ArrowDropDown fontSize="small" />
+      </IconButton>
     </>
   );
 }

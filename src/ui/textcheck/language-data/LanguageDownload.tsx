@@ -25,9 +25,10 @@ export function useLanguageDownload() {
     null,
   );
   const isMounted = useIsMounted();
-  const fail = (error: unknown) =>
+  const fail = (error: unknown, autoHideDuration?: null) =>
     notify(languageFileSentence(messageOf(error)) || 'system.settings.languageFiles.installError', {
       type: 'warning',
+      autoHideDuration,
     });
 
   const focusedBefore = useRef<Element | null>(null);
@@ -46,11 +47,16 @@ export function useLanguageDownload() {
     focusedBefore.current = document.activeElement;
     setPendingLanguage(language);
     try {
+      const { data: info } = await bridge.textCheck.getLanguageAssetInfo({ language });
+      // The program itself would say that the writer should try again later.
+      if (info.isUnpublished && info.state !== 'installed')
+        return fail('system.languageAssets.unpublished', null);
       const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
       if (plan.requiresDownload) setAsked({ request, plan });
       else if (isMounted.current) request.onReady({ wasInstalled: true });
     } catch (error) {
-      fail(error);
+      // The message stays until the writer clicks elsewhere.
+      fail(error, null);
     } finally {
       setPendingLanguage(null);
     }

@@ -52,7 +52,11 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
         <Box
           sx={{
             maxWidth: '100%',
-            '& .MuiButtonGroup-root > :first-of-type': { width: 'clamp(185px, 34cqw, 320px)' },
+            // The rest of the row is kept for what comes late, so that no button moves then.
+            '& .MuiButtonGroup-root > :first-of-type': {
+              width: 'clamp(185px, 100cqw - 306px, 320px)',
+              px: 1,
+            },
           }}
         >
           <PromptSelector {...selector} minButtonWidth={0} allowShrink onOpenTweaker={tweaker.open} />

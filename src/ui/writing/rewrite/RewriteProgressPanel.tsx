@@ -57,7 +57,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
       ref={panel}
       variant="outlined"
       data-testid="scene-rewrite-panel"
-      sx={{ display: 'grid', gap: 1, p: 1.5, mt: 1, position: 'sticky', bottom: 12, zIndex: 2 }}
+      sx={{ display: 'grid', gap: 1, p: 1.5, mt: 1, position: 'sticky', bottom: 0, zIndex: 2 }}
     >
       <Typography variant="body2" component="div" sx={{ fontWeight: 700 }}>
         {text('panel.title_title', {
@@ -80,7 +80,7 @@ export function RewriteProgressPanel({ runKey, pass, ...actions }: RewriteProgre
         isRunning={isRunning}
         canApply={isOver}
         canRetry={!isRunning}
-        wordCount={state.words}
+        wordCount={isRunning ? 0 : state.words}
       >
         {state.phase === 'failed' && (
           <Typography variant="caption" color="error">

@@ -4,7 +4,6 @@ import { Alert, IconButton, Popover, Typography } from '@mui/material';
 import { useState } from 'react';
 import type { AutocorrectContext, SpellcheckSettings } from '#shared/records/textcheck';
 import { useTexts } from '../../../i18n/use-texts';
-import { Tooltip } from '../../../kit/look/Tooltip';
 import type { useCheckSettings } from '../../../textcheck/check-settings';
 import { SettingSwitch } from './SettingSwitch';
 
@@ -48,19 +47,17 @@ export function Autocorrect({
     });
   return (
     <>
-      <Tooltip title={text('autocorrectButtonLabel')}>
-        <IconButton
-          size="small"
-          aria-label={text('autocorrectButtonLabel')}
-          onClick={(event) => setAnchor(event.currentTarget)}
-        >
-          {contexts.some((context) => switches[context]) ? (
-            <AutoFixHigh fontSize="small" />
-          ) : (
-            <AutoFixNormalOutlined fontSize="small" />
-          )}
-        </IconButton>
-      </Tooltip>
+      <IconButton
+        size="small"
+        aria-label={text('autocorrectButtonLabel')}
+        onClick={(event) => setAnchor(event.currentTarget)}
+      >
+        {contexts.some((context) => switches[context]) ? (
+          <AutoFixHigh fontSize="small" />
+        ) : (
+          <AutoFixNormalOutlined fontSize="small" />
+        )}
+      </IconButton>
       <Popover
         open={anchor !== null}
         anchorEl={anchor}

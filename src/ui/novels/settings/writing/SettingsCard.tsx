@@ -28,7 +28,7 @@ export function SettingsCard(props: SettingsCardProps) {
       component="section"
       variant="outlined"
       aria-label={text('title')}
-      sx={{ display: 'flex', flexDirection: 'column', gap: 2.5, p: { xs: 2, sm: 3 } }}
+      sx={{ display: 'flex', flexDirection: 'column', gap: 2.5, p: { xs: 2, sm: 4 } }}
     >
       <Box>
         <Typography
