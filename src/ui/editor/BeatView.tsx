@@ -34,7 +34,7 @@ export function BeatView({
     >
       <BlockHeader isCollapsed={isCollapsed} sx={{ flexWrap: 'wrap' }}>
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.75, color: 'text.secondary' }}>
-          {editor.isEditable && <BlockDragHandle />}
+          {editor.isEditable && <BlockDragHandle editor={editor} getPos={getPos} />}
           <BeatIcon fontSize="small" />
           <Typography variant="subtitle2" component="span">
             {text('sceneBeat_title')}

@@ -2,6 +2,7 @@ import DragIndicator from '@mui/icons-material/DragIndicator';
 import Box, { type BoxProps } from '@mui/material/Box';
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react';
 import type { ReactNode } from 'react';
+import { dragBlock } from './drag-between-editors';
 
 interface BlockFrameProps {
   /** The id of the block, by which links find it. */
@@ -72,8 +73,18 @@ export function BlockHeader({ isCollapsed, sx, children }: BlockHeaderProps) {
   );
 }
 
-export const BlockDragHandle = () => (
-  <Box component="span" data-drag-handle draggable sx={{ display: 'flex', cursor: 'grab' }}>
+export const BlockDragHandle = ({ editor, getPos }: Pick<ReactNodeViewProps, 'editor' | 'getPos'>) => (
+  <Box
+    component="span"
+    data-drag-handle
+    draggable
+    onDragStart={(event) => {
+      // The editor library would select the block, and the next letter would replace it.
+      event.stopPropagation();
+      dragBlock(event, editor.view, getPos()!);
+    }}
+    sx={{ display: 'flex', cursor: 'grab' }}
+  >
     <DragIndicator fontSize="small" />
   </Box>
 );

@@ -64,7 +64,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
         sx={{ color: foreground, '& button, & svg, & input': { color: 'inherit' } }}
       >
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: 1, minWidth: 0 }}>
-          {editor.isEditable && <BlockDragHandle />}
+          {editor.isEditable && <BlockDragHandle editor={editor} getPos={getPos} />}
           <SectionIcon fontSize="small" />
           <SectionTitle
             title={title}

@@ -11,9 +11,6 @@ import ListItemIcon from '@mui/material/ListItemIcon';
 import Menu from '@mui/material/Menu';
 import MenuItem from '@mui/material/MenuItem';
 import type { Editor } from '@tiptap/core';
-import { NodeSelection } from '@tiptap/pm/state';
-import type { EditorView } from '@tiptap/pm/view';
-import type { DragEvent } from 'react';
 import { useNotify } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
@@ -26,7 +23,7 @@ import {
   leaveButton,
 } from './block-actions';
 import { useBlockUnderPointer } from './block-under-pointer';
-import { startDragFrom } from './drag-between-editors';
+import { dragBlock } from './drag-between-editors';
 
 const actions = [
   { name: 'clearFormatting', icon: FormatClear, run: clearBlockFormatting },
@@ -77,10 +74,10 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
           draggable
           aria-label={text('dragOrOpen_action_command')}
           {...menu.button}
-          onDragStart={(event) => startDrag(event, editor.view, position())}
+          onDragStart={(event) => dragBlock(event, editor.view, position())}
           onDragEnd={() => {
-            editor.view.dragging = null;
             hide();
+            leaveButton(editor);
           }}
           sx={{ cursor: 'grab' }}
         >
@@ -108,20 +105,4 @@ export function DragHandleBlockMenu({ editor }: { editor: Editor }) {
       </Menu>
     </>
   );
-}
-
-/** Starts a drag. The editor itself handles the drop: it moves the content of `dragging`. */
-function startDrag({ dataTransfer }: DragEvent, view: EditorView, position: number) {
-  if (position < 0 || !view.state.doc.nodeAt(position)) return;
-  const selection = NodeSelection.create(view.state.doc, position);
-  const slice = selection.content();
-  const { dom, text } = view.serializeForClipboard(slice);
-  dataTransfer.clearData();
-  dataTransfer.setData('text/html', dom.innerHTML);
-  dataTransfer.setData('text/plain', text);
-  dataTransfer.effectAllowed = 'copyMove';
-  const block = view.nodeDOM(position);
-  if (block instanceof Element) dataTransfer.setDragImage(block, 0, 0);
-  view.dragging = { slice, move: true, node: selection } as EditorView['dragging'];
-  startDragFrom(view);
 }

@@ -22,7 +22,7 @@ export function LoreAdditionView({ editor, node, getPos, updateAttributes }: Rea
         sx={{ cursor: 'default', '& button, & svg, & strong': { color: light } }}
       >
         <Box sx={{ display: 'flex', alignItems: 'center', gap: 0.5, flex: 1 }}>
-          {editor.isEditable && <BlockDragHandle />}
+          {editor.isEditable && <BlockDragHandle editor={editor} getPos={getPos} />}
           <IconButton size="small" aria-expanded={!isCollapsed} aria-label={text('addTo')} onClick={fold}>
             {isCollapsed ? <ExpandMore fontSize="small" /> : <ExpandLess fontSize="small" />}
           </IconButton>

@@ -21,7 +21,8 @@ export function useClicksBesideText() {
       const isWriting = document.activeElement?.matches(sceneText) && isWritingInSight();
       // A click clears a selection, so only a caret stays.
       const isStaying = isWriting && getSelection()?.isCollapsed && !isBelowText(event);
-      if (isStaying && isBeside(event)) event.preventDefault();
+      // The browser may scroll with the wheel.
+      if (isStaying && event.button !== 1 && isBeside(event)) event.preventDefault();
     },
     click(event) {
       const { target } = event;

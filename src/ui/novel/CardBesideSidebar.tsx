@@ -60,7 +60,8 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       role="dialog"
       aria-label={label}
       elevation={8}
-      onDragStart={() => {
+      // The handle of a block stops the event.
+      onDragStartCapture={() => {
         isDragged.current = true;
       }}
       onDragEnd={() => {

@@ -1,6 +1,6 @@
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
-import { keepFocus, returnFocus } from './keep-focus';
+import { isInText, keepFocus, returnFocus } from './keep-focus';
 import {
   clickLater,
   isReplaying,
@@ -84,6 +84,8 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     leavePlace();
   },
   mouseup(event) {
+    // Linux pastes the last selected words at the caret, wherever the wheel is pressed.
+    if (event.button === 1 && !isInText(event.target)) event.preventDefault();
     beginHistoryNavigation(event, event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined);
   },
   click(event) {
@@ -103,6 +105,8 @@ for (const [name, listener] of Object.entries(listeners))
 globalThis.window?.addEventListener('mousedown', keepFocus, true);
 // After the editor, which moves the caret to a block whose handle was pressed.
 globalThis.window?.addEventListener('mouseup', returnFocus);
+// A press that becomes a drag has no `mouseup`.
+globalThis.window?.addEventListener('dragstart', returnFocus, true);
 
 // Runs after the page, which may use the keys for something else.
 globalThis.window?.addEventListener('keydown', (event) => {

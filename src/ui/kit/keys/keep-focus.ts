@@ -23,6 +23,9 @@ function replacesPanelOf(field: Element, pressed: Element): boolean {
   return field.closest(`[id="${shown.getAttribute('aria-controls')}"]`) !== null;
 }
 
+export const isInText = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || isText(target));
+
 /** The text in which the writer was when they pressed a control. */
 let left: WritingPlace | undefined;
 
@@ -32,8 +35,14 @@ export function keepFocus(event: MouseEvent) {
   const { target } = event;
   const field = document.activeElement;
   if (!(target instanceof HTMLElement || target instanceof SVGElement) || !isText(field)) return;
-  if (isText(target) || (target instanceof HTMLElement && target.isContentEditable)) return;
+  if (isInText(target)) return;
   const pressed = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
+  if (event.button === 1) {
+    left = writingPlace();
+    // The wheel presses no control. Elsewhere, the browser may scroll with it.
+    if (pressed) event.preventDefault();
+    return;
+  }
   const isLeft =
     field.matches('input:not([data-undo-scope], .ProseMirror input)') &&
     (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
