@@ -390,6 +390,25 @@ test('a title that a chat gets while its field is open stays, unless the writer 
   expect((await chats())[0]!.title).toBe('The bell at night');
 });
 
+test('after a chat was renamed or deleted, the writer goes on in the manuscript', async () => {
+  await openManuscript();
+  await beginChat('Nothing.');
+  const text = await page.waitForSelector('.scene-text .ProseMirror');
+  await text!.click();
+  await page.keyboard.press('End');
+  await click('Rename chat');
+  await page.waitForSelector('input[aria-label="Rename chat"]:focus');
+  await page.keyboard.type('River');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(' She rows');
+  await page.waitForSelector('aside [role=combobox]::-p-text(River)');
+  await page.locator('aside [aria-label^="Delete chat"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete chat)').click();
+  await page.waitForSelector('aside [data-chat=new]');
+  await page.keyboard.type(' home.');
+  await page.waitForSelector('.scene-text ::-p-text(She rows home.)');
+});
+
 test('a double click copies a chat once', async () => {
   await beginChat('Nothing.');
   const before = (await chats()).length;

@@ -303,6 +303,41 @@ test('after clicks have closed a card or a menu, the next letters go on in the m
   );
 });
 
+test('a click on the empty sidebar leaves the focus in a card, and one beside the text only closes it', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  const content = { type: 'doc', content: ['Fog', 'Rain'].flatMap((text) => paragraph(text).content!) };
+  await call('scenes.update', sceneId, { content });
+  await openNovel();
+  await page.locator('.scene-text ::-p-text(Fog)').click();
+  await page.keyboard.press('End');
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.waitForSelector(`${field('Lore entry name')}:focus`);
+  const { x, width } = (await (await page.$('aside'))!.boundingBox())!;
+  await page.mouse.click(x + width / 2, 850);
+  await page.keyboard.type(' Reed');
+  expect(await fieldValue('Lore entry name')).toBe('Mara Reed');
+  await page.mouse.click(1250, 800);
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.keyboard.type(' came in.');
+  const lines = await page.$$eval('.scene-text p', (all) => all.map(({ textContent }) => textContent));
+  expect(lines).toEqual(['Fog came in.', 'Rain']);
+});
+
+test('after a click has removed a detail, a space does not press the next button', async () => {
+  const { id: born } = await call<LoreField>('loreFields.create', { name: 'Born', type: 'line', novelId });
+  const fields = { [born]: { textarea: { contents: '1912' } } };
+  await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', fields });
+  await program.go(`/novels/${novelId}/lore`);
+  await page.locator('#main-content [aria-label="View details for Mara"]').click();
+  await page.waitForSelector('[data-lore-entry] input:focus');
+  await page.locator('#main-content h1 ~ div').click({ offset: { x: 5, y: 5 } });
+  await page.locator('[aria-label="Options for Born"]').click();
+  await choose('Remove from Entry');
+  await page.waitForSelector('[aria-label="Options for Born"]', { hidden: true });
+  await page.keyboard.press('Space');
+  expect(await page.$('[role=menu]')).toBeNull();
+});
+
 test('after a click beside a card has closed it on a page without a text, the next letters press nothing', async () => {
   const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Oars' });
   await program.go(`/novels/${novelId}/settings/export`);

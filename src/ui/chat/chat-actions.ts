@@ -1,8 +1,10 @@
+import { flushSync } from 'react-dom';
 import type { ChatConversation } from '#shared/records/chat';
 import { useTexts } from '../i18n/use-texts';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { returnToPlace } from '../kit/keys/last-place';
 import { newRow, useChange, withFields, without } from '../kit/records/pending-changes';
 import { CHATS_QUERY_KEY } from './chat-queries';
 import { adoptDraft, moveDraftToNovel } from './composer/drafts';
@@ -76,7 +78,9 @@ export function useChatActions(show: (chat: Pick<ListedChat, 'id' | 'novelId'>) 
       focusAfterDeletion(document.activeElement);
       // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
       moveDraftToNovel({ conversationId, novelId });
-      closeChat?.();
+      flushSync(() => closeChat?.());
+      // Without a chat, the button that deletes is disabled.
+      returnToPlace();
       const removed = await attempt(() =>
         changeChats(without(conversationId), () => bridge.chat.deleteConversation({ conversationId })),
       );

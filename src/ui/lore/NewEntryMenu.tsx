@@ -1,12 +1,12 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListSubheader, Menu, MenuItem } from '@mui/material';
-import { useRef } from 'react';
 import { useNotify } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { focusField } from '../kit/keys/focus-new-field';
+import { returnToPlace } from '../kit/keys/last-place';
 import { useMenu } from '../kit/lists/menu';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useCreation, withNew } from '../kit/records/pending-changes';
@@ -21,8 +21,6 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
   const translate = useTexts();
   const { itemsFor } = useEntryTypes();
   const menu = useMenu();
-  /** Where the writer was before they opened the menu. */
-  const left = useRef<HTMLElement>(null);
   const createCommon = useCommonEntry();
   const open = (id: string) => {
     menu.close();
@@ -40,17 +38,13 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
         startIcon={<Add />}
         aria-label={translate('lore.sidebar.buttons.newAria')}
         {...menu.button}
-        onClick={(event) => {
-          left.current = document.activeElement as HTMLElement;
-          menu.button.onClick(event);
-        }}
         sx={{ flexShrink: 0 }}
       >
         {translate('lore.sidebar.buttons.new_entry')}
       </Button>
       {menu.props.open && (
         // The focus goes to the new entry. Returning to the text or the button first would cost another layout.
-        <Menu {...menu.props} disableRestoreFocus onClose={menu.choose(() => left.current?.focus())}>
+        <Menu {...menu.props} disableRestoreFocus onClose={menu.choose(returnToPlace)}>
           {itemsFor((type) => () => createEntry(type))}
           <Divider />
           <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>

@@ -3,18 +3,10 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { isUsingMouse } from '../kit/keys/input';
+import { returnToPlace } from '../kit/keys/last-place';
 import { isText } from '../kit/keys/writing-place';
-import { isInPage } from '../kit/undo/focus-scope';
 import { useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
-
-/** The text that the writer left for a menu or card. By keyboard they came through the sidebar, and return there. */
-let textBefore: HTMLElement | null = null;
-globalThis.window?.addEventListener('focusin', ({ target }) => {
-  const field = target as HTMLElement;
-  // The fields of an entry on a page of its own disappear with it.
-  if (isInPage(field)) textBefore = isText(field) && !field.closest('[data-lore-entry]') ? field : null;
-});
 
 interface CardBesideSidebarProps {
   label: string;
@@ -38,8 +30,10 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
     mousedown(event) {
       if (isInsidePopoverSurface(event, card.current, frame)) return;
       onClose();
-      // A pressed control takes no focus. A click into another text does.
-      if (event.defaultPrevented) returnFromCard(null);
+      // The press only closes the card, unless it leads into another text or begins to drag something.
+      if ((event.target as Element).closest('[contenteditable], input, textarea, [draggable=true]')) return;
+      event.preventDefault();
+      returnFromCard(null);
     },
     // A key may also lead to the text or its toolbar, such as F6 or Ctrl+F. The card would hide them.
     focusin({ target }) {
@@ -90,22 +84,20 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
 }
 
 /**
- * Returns the focus to the text in which the writer was, or else to the list from which an entry was opened, unless they
- * are already typing elsewhere. If the entry is no longer in the list, its first stop gets the focus. Pass null for the
- * list after a click beside the card: a space that the writer types would press the entry and open it again.
+ * Leads the writer back to where they were before the card, or else to the list from which an entry was opened. If the
+ * entry is no longer in the list, its first stop gets the focus. Pass null for the list after a click beside the card: a
+ * space that the writer types would press the entry and open it again.
  */
 export function returnFromCard(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
-  if (!document.activeElement?.matches('body, [role=dialog] *, [data-lore-entry] *, [data-stop]')) return;
-  if (textBefore?.isConnected) return textBefore.focus({ preventScroll: true });
+  const card = document.querySelector('[role=dialog]:not(.MuiDialog-paper), [data-lore-entry]');
   // A press on a control of the card has left the focus in its text.
-  if (isUsingMouse() && isText(document.activeElement)) return;
-  const target =
+  const isInText = isUsingMouse() && isText(document.activeElement);
+  const stop =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');
-  target?.focus();
   // The list may still show an entry that was just deleted. When it disappears, the next one gets the focus.
-  focusAfterDeletion(target);
+  focusAfterDeletion(returnToPlace(card, isInText ? null : stop));
 }
 
 /** Whether Escape in an editor closes the card. With an open slash menu, it closes that menu instead. */

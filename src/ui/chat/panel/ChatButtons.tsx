@@ -8,13 +8,12 @@ import { useTexts } from '../../i18n/use-texts';
 import { useIsTitling } from '../chat-queries';
 import { IconAction } from '../IconAction';
 import { useChatSearcher } from '../search/ChatSearchProvider';
-import type { useRenaming } from './ChatTitleField';
 
 interface ChatButtonsProps extends Omit<CopyAndDeleteProps, 'disabled'> {
   /** Null for a new chat. */
   chat: ChatConversation | null;
   /** Undefined where the chat cannot be renamed. */
-  renameButton?: ReturnType<typeof useRenaming>['button'];
+  renameButton?: { disabled?: boolean; onClick: () => void };
   isRenaming?: boolean;
   onOpenWindow?: () => void;
 }
@@ -25,7 +24,7 @@ export function ChatButtons({ chat, renameButton, isRenaming, onOpenWindow, ...o
   const { openSearch } = useChatSearcher();
   const isTitling = useIsTitling(chat?.id ?? null);
   // A chat with a character always has the character's name.
-  const canRename = renameButton && !isRenaming && !isTitling && chat?.kind !== 'character';
+  const canRename = renameButton && !isTitling && chat?.kind !== 'character';
   const disabled = !chat || isRenaming;
   return (
     <>

@@ -1,32 +1,14 @@
 import { TextField } from '@mui/material';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
+import { useReturnToPlace } from '../../kit/keys/last-place';
 import { useWindowListeners } from '../../kit/window-events';
 
 interface ChatTitleFieldProps {
   title: string;
   /** Called with the new title, if it has changed and is not empty. */
   onRename: (title: string) => void;
-  /** `isByKey` is true for Enter and Escape, and false when the field loses the focus. */
-  onClose: (isByKey: boolean) => void;
-}
-
-/** The state for renaming a chat. After Enter or Escape the focus returns to the button that started it. */
-export function useRenaming() {
-  const [isRenaming, setRenaming] = useState(false);
-  const [isEndedByKey, setEndedByKey] = useState(false);
-  return {
-    isRenaming,
-    close: (isByKey: boolean) => {
-      setRenaming(false);
-      setEndedByKey(isByKey);
-    },
-    button: {
-      autoFocus: isEndedByKey,
-      onFocus: () => setEndedByKey(false),
-      onClick: () => setRenaming(true),
-    },
-  };
+  onClose: () => void;
 }
 
 /** The field for a chat's title. Enter or leaving the field saves the title, Escape discards it. */
@@ -37,20 +19,21 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
   const [text, setText] = useState(title);
   // When the field is removed, it loses the focus once more. That must not save the title again.
   const hasEnded = useRef(false);
-  const end = ({ isKept, isByKey }: { isKept: boolean; isByKey: boolean }) => {
+  useReturnToPlace();
+  const end = (isKept: boolean) => {
     if (hasEnded.current) return;
     hasEnded.current = true;
     const name = text.trim();
     if (isKept && name && name !== titleBefore) onRename(name);
-    onClose(isByKey);
+    onClose();
   };
-  const keep = () => end({ isKept: true, isByKey: false });
+  const keep = () => end(true);
   // A window that closes does not take the focus from the field.
   useWindowListeners({ beforeunload: keep });
   const onKeyDown = (event: KeyboardEvent) => {
     if ((event.key !== 'Enter' && event.key !== 'Escape') || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    end({ isKept: event.key === 'Enter', isByKey: true });
+    end(event.key === 'Enter');
   };
   return (
     <TextField

@@ -1,8 +1,9 @@
 import { Box } from '@mui/material';
+import { useReducer } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { shownChatTitle } from '../conversations';
 import { ChatButtons } from './ChatButtons';
-import { ChatTitleField, useRenaming } from './ChatTitleField';
+import { ChatTitleField } from './ChatTitleField';
 import { ConversationSelect } from './ConversationSelect';
 import { NewChatSplitButton } from './NewChatSplitButton';
 import type { useChatPanel } from './use-chat-panel';
@@ -15,7 +16,7 @@ interface PanelHeaderProps {
 /** The selection of the chat, and the actions on it. */
 export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const { shown, isLoading } = panel;
-  const { isRenaming, close, button } = useRenaming();
+  const [isRenaming, toggleRenaming] = useReducer((isOn: boolean) => !isOn, false);
   const untitled = useTexts()('chat.sidebar.newStandard');
   const title = shown ? shownChatTitle(shown) : '';
   return (
@@ -27,7 +28,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
           onCreateCharacter={onChooseCharacter}
         />
         {isRenaming ? (
-          <ChatTitleField title={title || untitled} onRename={panel.rename} onClose={close} />
+          <ChatTitleField title={title || untitled} onRename={panel.rename} onClose={toggleRenaming} />
         ) : (
           <ConversationSelect
             conversations={panel.conversations}
@@ -41,7 +42,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
         <ChatButtons
           chat={shown}
           title={title}
-          renameButton={isLoading ? undefined : button}
+          renameButton={isLoading ? undefined : { disabled: isRenaming, onClick: toggleRenaming }}
           isRenaming={isRenaming}
           onOpenWindow={panel.openWindow}
           onCopy={panel.clone}

@@ -95,7 +95,7 @@ export function useChatPanel(props: ChatSidebarProps) {
       if (chat) await rename(chat, title);
     },
     clone: leavingChat(() => clone(conversation!)),
-    remove: leavingChat(() => remove(conversation!, showNew)),
+    remove: leavingChat(() => remove(conversation!, () => show({ id: null }))),
   };
 }
 

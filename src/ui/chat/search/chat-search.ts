@@ -38,7 +38,6 @@ export class ChatSearch {
   /** The messages in or near the view. Only they get marks, because a single letter may have thousands of matches. */
   private nearMessages = new Set<string | null>();
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private focusedBefore: Element | null = null;
 
   /** Sets the list of messages to search. Returns a function that detaches it. */
   attach(list: HTMLElement, scrollAnchor: ScrollAnchor): () => void {
@@ -72,15 +71,8 @@ export class ChatSearch {
     return marks;
   }
 
-  readonly openSearch = () => {
-    if (!this.state.isOpen) this.focusedBefore = document.activeElement;
-    this.update({ isOpen: true, focusKey: this.state.focusKey + 1 });
-  };
-
-  readonly closeSearch = () => {
-    this.update(closed);
-    if (this.focusedBefore instanceof HTMLElement) this.focusedBefore.focus();
-  };
+  readonly openSearch = () => this.update({ isOpen: true, focusKey: this.state.focusKey + 1 });
+  readonly closeSearch = () => this.update(closed);
 
   readonly setQuery = (query: string) => {
     this.update({ query, activeId: null });

@@ -1,5 +1,6 @@
 import CallMerge from '@mui/icons-material/CallMerge';
 import { Box, Button, Typography } from '@mui/material';
+import { useReducer } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { WindowControlButtons } from '../../kit/bars/WindowControlButtons';
 import { WindowTitleBar } from '../../kit/bars/WindowTitleBar';
@@ -8,7 +9,7 @@ import { isMacPlatform } from '../../kit/platform';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { shownChatTitle } from '../conversations';
 import { ChatButtons } from '../panel/ChatButtons';
-import { ChatTitleField, useRenaming } from '../panel/ChatTitleField';
+import { ChatTitleField } from '../panel/ChatTitleField';
 import type { useChatWindow } from './use-chat-window';
 
 type ChatWindow = ReturnType<typeof useChatWindow>;
@@ -16,7 +17,7 @@ type ChatWindow = ReturnType<typeof useChatWindow>;
 /** The title bar of a window that shows a single chat. */
 export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
   const { conversation } = chatWindow;
-  const { isRenaming, close, button } = useRenaming();
+  const [isRenaming, toggleRenaming] = useReducer((isOn: boolean) => !isOn, false);
   return (
     <WindowTitleBar
       centerDragRegion
@@ -27,11 +28,11 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
             <ChatTitleField
               title={shownChatTitle(conversation)}
               onRename={chatWindow.rename}
-              onClose={close}
+              onClose={toggleRenaming}
             />
           </Box>
         ) : (
-          <Heading chatWindow={chatWindow} renameButton={button} />
+          <Heading chatWindow={chatWindow} renameButton={{ onClick: toggleRenaming }} />
         )
       }
       right={<WindowControlButtons />}
@@ -68,7 +69,7 @@ function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: Chat
 
 interface HeadingProps {
   chatWindow: ChatWindow;
-  renameButton: ReturnType<typeof useRenaming>['button'];
+  renameButton: { onClick: () => void };
 }
 
 /** The title of the chat and its buttons. The buttons keep their place, whatever the length of the title. */

@@ -1,4 +1,5 @@
 import { ignoreSecondClick } from './clicks';
+import { lastPlace, returnToPlace } from './last-place';
 import { isText } from './writing-place';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
@@ -12,14 +13,16 @@ const besideItem = '[data-stop] ~ :not([data-stop])';
 const moves = ['focusin', 'mousedown'];
 
 /**
- * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The focus moves to
- * the nearest control after the deleted element, or before it, unless the writer has moved on. A press of the mouse may
- * have left the focus in a deleted text. Then it goes nowhere, because a space in the next words would press that control.
+ * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The writer goes on
+ * where they were. If that was the deleted element, the focus moves to the nearest control after it, or before it. A press
+ * of the mouse may have left the focus in a deleted text. Then it goes nowhere, because a space in the next words would
+ * press that control.
  */
 export function focusAfterDeletion(deleting: Element | null | undefined) {
   // The next row moves under the pointer. A double click would delete that one too.
   ignoreSecondClick();
   if (!deleting || deleting === document.body || isText(deleting)) return;
+  const place = lastPlace();
   const around: Element[] = [];
   for (let box = deleting.parentElement; box; box = box.parentElement) around.push(box);
   const isItem = deleting.matches('[data-stop]');
@@ -34,6 +37,7 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
     if (deleting.isConnected) return;
     leave();
     if (document.activeElement !== document.body) return;
+    if (place?.isConnected) return void returnToPlace();
     for (const box of around.filter(({ isConnected }) => isConnected)) {
       const next = firstWithin(box, after) ?? firstWithin(box, before.toReversed());
       if (next) return next.focus();

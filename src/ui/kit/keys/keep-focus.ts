@@ -16,6 +16,10 @@ const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
 const draggable = '[draggable="true"]';
 const select = '[role=combobox]';
 
+/** Whether there is nothing to press or to select. On the page itself, a click beside a text moves the caret. */
+const isEmptySpace = (target: Element) =>
+  !target.closest('#main-content') && getComputedStyle(target).userSelect === 'none';
+
 /** Whether a pressed tab replaces the panel that contains the field. */
 function replacesPanelOf(field: Element, pressed: Element): boolean {
   const shown = pressed.matches('[role=tab]') && pressed.parentElement!.querySelector('[aria-selected=true]');
@@ -36,13 +40,14 @@ export function keepFocus(event: MouseEvent) {
   const field = document.activeElement;
   if (!(target instanceof HTMLElement || target instanceof SVGElement) || !isText(field)) return;
   if (isInText(target)) return;
-  const pressed = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
+  const control = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
   if (event.button === 1) {
     left = writingPlace();
     // The wheel presses no control. Elsewhere, the browser may scroll with it.
-    if (pressed) event.preventDefault();
+    if (control) event.preventDefault();
     return;
   }
+  const pressed = control ?? (isEmptySpace(target) ? target : null);
   const isLeft =
     field.matches('input:not([data-undo-scope], .ProseMirror input)') &&
     (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
@@ -54,7 +59,7 @@ export function keepFocus(event: MouseEvent) {
 }
 
 /** Keeps a pressed select from focusing itself. The menu that it opens would return the focus there. */
-function ignoreFocus(element: HTMLElement) {
+function ignoreFocus(element: HTMLOrSVGElement) {
   element.focus = () => {};
   setTimeout(() => Reflect.deleteProperty(element, 'focus'));
 }

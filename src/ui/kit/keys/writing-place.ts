@@ -2,7 +2,8 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 
 const texts = 'input:not([type=checkbox], [type=radio]), textarea, [contenteditable="true"]';
 
-export const isText = (element: Element | null): element is HTMLElement => Boolean(element?.matches(texts));
+export const isText = (target?: EventTarget | null): target is HTMLElement =>
+  target instanceof Element && target.matches(texts);
 export const isWriting = () => isText(document.activeElement);
 
 /** Whether the writer is in a dialog or menu above the page. Shortcuts of the page would take the focus from there. */

@@ -1,7 +1,5 @@
-import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import type { ChangedThing, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
-import { isText } from '../keys/writing-place';
 
 const fieldsOfTheHistory = ['notes', 'lore', 'scene', 'chapter', 'act', 'labels']
   .map((scope) => `[data-undo-scope="${scope}"]`)
@@ -15,22 +13,6 @@ globalThis.window?.addEventListener(
   ({ target }) => typedTexts.set(target!, (target as HTMLInputElement).value),
   true,
 );
-
-/** The texts in which the writer has been, the latest first. */
-let visitedTexts: HTMLElement[] = [];
-globalThis.window?.addEventListener('focusin', ({ target }) => {
-  if (!isText(target as Element) || !isInPage(target as Element)) return;
-  const earlier = visitedTexts.filter((text) => text !== target && text.isConnected);
-  visitedTexts = [target as HTMLElement, ...earlier];
-});
-
-/** Lets the writer go on in the last of these texts if the part in which they were has left the page. */
-export function returnToText() {
-  if (document.activeElement !== document.body) return;
-  const text: TiptapEditorHTMLElement | undefined = visitedTexts.find(({ isConnected }) => isConnected);
-  // An editor puts the caret where it was. The browser alone would put it at the start.
-  (text?.editor?.view ?? text)?.focus();
-}
 
 /** Whether an element is part of the page itself, not of a menu or dialog above it. */
 export const isInPage = (element: Element) =>

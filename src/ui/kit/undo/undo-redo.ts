@@ -16,13 +16,14 @@ import { bridge } from '../bridge';
 import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
 import { afterKeys, isComposing } from '../keys/key-queue';
+import { returnToPlace } from '../keys/last-place';
 import { isText } from '../keys/writing-place';
 import { readStoryAgain } from '../records/refreshers';
 import { sentEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { directionOf } from './direction';
-import { isInFocus, isInPage, isInSight, returnToText, undoesItself } from './focus-scope';
+import { isInFocus, isInPage, isInSight, undoesItself } from './focus-scope';
 import { goToChange, hasFocus } from './go-to-change';
 import { HistoryMenu, readHistory } from './history-menu';
 import { TextSteps } from './text-steps';
@@ -297,7 +298,7 @@ export class UndoRedo {
     if (!changed.some(hasFocus)) changed[0]?.view.focus();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
-    if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToText();
+    if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToPlace();
     announce('tamberlyn:novelStructureChanged');
     return entry;
   }

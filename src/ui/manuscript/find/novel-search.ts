@@ -52,7 +52,6 @@ export class NovelSearch {
   private highlights = new Map<string, readonly SearchMatch[]>();
   private isBrowsing = false;
   private returnTo: Line | undefined;
-  private returnFocus: Element | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Whether the next search selects the nearest match. */
   private selectsNearest = false;
@@ -72,7 +71,6 @@ export class NovelSearch {
   readonly openSearch = () => {
     const searchInputFocusKey = this.state.searchInputFocusKey + 1;
     if (!this.state.isOpen) {
-      this.returnFocus = document.activeElement;
       this.returnTo = findLine();
       this.setBrowsing(true);
     }
@@ -80,12 +78,11 @@ export class NovelSearch {
   };
 
   readonly closeSearch = () => {
-    const { isBrowsing, returnTo, returnFocus } = this;
+    const { isBrowsing, returnTo } = this;
     clearTimeout(this.timer);
     this.searches += 1;
     this.highlights.clear();
     this.set(closed);
-    if (returnFocus instanceof HTMLElement) returnFocus.focus({ preventScroll: true });
     if (!isBrowsing) return;
     if (returnTo) keepLine(returnTo);
     this.setBrowsing(false);
@@ -93,9 +90,7 @@ export class NovelSearch {
 
   /** Keeps the current position when the search closes, because the writer has started to work there. */
   readonly stayAtMatch = () => {
-    if (!this.state.isOpen) return;
-    this.returnFocus = document.activeElement;
-    this.setBrowsing(false);
+    if (this.state.isOpen) this.setBrowsing(false);
   };
 
   readonly setQuery = (query: string) => {

@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { lastPlace } from '../../kit/keys/last-place';
 import { isInDialog } from '../../kit/keys/writing-place';
 import { useWindowListeners } from '../../kit/window-events';
 
@@ -11,22 +11,18 @@ const firstShown = (selector: string, container: ParentNode = document) =>
 
 /** Lets F6 move the focus from the text to each bar and back to the text. With Shift, the order is reversed. */
 export function useF6Navigation() {
-  const lastElement = useRef<HTMLElement>(null);
   useWindowListeners({
-    focusin({ target }) {
-      const element = target as HTMLElement;
-      if (element.closest('#main-content') && !element.closest(bars.join())) lastElement.current = element;
-    },
     keydown(event) {
       const { activeElement } = document;
       if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey || isInDialog()) return false;
       const shownBars = bars.map((bar) => firstShown(bar)).filter((bar) => bar !== undefined);
       // The text comes before the first bar and after the last one.
-      const targets = [lastElement.current, ...shownBars.map((bar) => firstShown(stops, bar))];
+      const text = lastPlace((place) => place.matches('#main-content *') && !place.closest(bars.join()));
+      const targets = [text, ...shownBars.map((bar) => firstShown(stops, bar))];
       const index = shownBars.findIndex((bar) => bar.contains(activeElement)) + 1;
       const target = targets.at((index + (event.shiftKey ? -1 : 1)) % targets.length);
-      // The writer may have been in no text before, or in one that has been deleted since.
-      if (target?.isConnected) target.focus();
+      // The writer may have been in no text before.
+      if (target) target.focus();
       else (activeElement as HTMLElement).blur();
       return true;
     },

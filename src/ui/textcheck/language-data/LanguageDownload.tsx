@@ -3,6 +3,7 @@ import { useNotify } from 'react-admin';
 import type { LanguageAssetInstallPlan, LanguageAssetLanguage } from '#shared/records/textcheck';
 import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
+import { returnToPlace } from '../../kit/keys/last-place';
 import { LanguageQuestion, type LanguageQuestionProps } from './LanguageQuestion';
 import { isFailureShown, useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
@@ -31,20 +32,12 @@ export function useLanguageDownload() {
       autoHideDuration,
     });
 
-  const focusedBefore = useRef<Element | null>(null);
   const isBusy = pendingLanguage !== null || asked !== null;
-  useEffect(() => {
-    if (isBusy) return;
-    // The button was disabled in the meantime and has lost the focus.
-    const isLost = document.activeElement === document.body;
-    if (isLost && focusedBefore.current instanceof HTMLElement)
-      focusedBefore.current.focus({ preventScroll: true });
-    focusedBefore.current = null;
-  }, [isBusy]);
+  // The button is disabled in the meantime and loses the focus.
+  useEffect(() => (isBusy ? () => void returnToPlace() : undefined), [isBusy]);
 
   const ask = async (request: DownloadRequest) => {
     const { language } = request;
-    focusedBefore.current = document.activeElement;
     setPendingLanguage(language);
     try {
       const { data: info } = await bridge.textCheck.getLanguageAssetInfo({ language });
