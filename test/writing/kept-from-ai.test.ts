@@ -278,3 +278,24 @@ test('what is hidden in a passage while its rewriting waits behind another job i
   await rewriteButton('Discard').click();
   await expectNoHemlock();
 });
+
+test('what is hidden in a rewriting is not sent before the writer has accepted it, nor are the old words', async () => {
+  const scene = await open(paragraph('It was the hemlock.', 'a'));
+  models.setting.play = () => ({ text: 'Morning came slowly.\n\nHemlock, they said.' });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await rewriteScene();
+  await rewriteButton('Apply').wait();
+  await putCaretAfter(scene, 'Hemlock');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await page.locator('[aria-label="Wrap in a section"]').click();
+  await page.locator('[aria-label="Exclude from AI"]').click();
+  models.requests.length = 0;
+  const calls = [{ name: 'get_scenes', arguments: { ids: [scene] } }];
+  models.setting.play = ({ messages }: Asked) =>
+    messages.at(-1)!.role === 'tool' ? { text: answer } : { calls };
+  await page.locator('aside [role=tab][aria-label="Chat"]').click();
+  await (await prepareQuestion(page))();
+  await expectNoHemlock();
+});

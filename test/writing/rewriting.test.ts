@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { novelPreferences, prompts } from '#shared/channels/index';
 import { docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
@@ -30,6 +30,7 @@ import {
   rewriteScene,
   rewriteSelection,
   shown,
+  slowly,
   startOnce,
   stored,
   textIn,
@@ -103,6 +104,26 @@ test.each([
     }
   },
 );
+
+test('words typed in a rewrite are saved while it is being written, and the old passage is in a revision', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  await putCaretAfter(scene, 'late');
+  await page.keyboard.type(' again');
+  await expect.poll(() => stored(scene), patience).toBe('It was late again.');
+  Object.assign(models.setting, slowly);
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await rewriteScene();
+  await expect.poll(() => shown(scene), patience).toContain('The river rose');
+  await putCaretAfter(scene, 'The river');
+  await page.keyboard.type(' Oder');
+  await expect.poll(() => stored(scene), patience).toContain('The river Oder rose');
+  const filter = { sceneId: scene };
+  const revisions = await call<SceneRevision[]>('sceneRevisions.getList', { filter, perPage: 50 });
+  expect(revisions.map(({ contentText }) => contentText)).toContain('It was late again.');
+  await rewriteButton('Stop').click();
+  await rewriteButton('Discard').click();
+  await expect.poll(() => stored(scene), patience).toBe('It was late again.');
+});
 
 test('a selected passage is rewritten in place, and restored by Discard or undo', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));

@@ -39,6 +39,8 @@ import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from 
  * 2. Each text keeps the content that it has replaced. So the document can be read without it at any time, for example to
  *    save it, and another author's changes can be made there.
  * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
+ * 4. The writer's first change in a rewriting makes it their text: from then on it is saved as it stands, also while the
+ *    model goes on, and a revision has the old passage.
  */
 
 /** A place where a model's text will appear. */
@@ -237,16 +239,9 @@ export function showText(
   return true;
 }
 
-/** Marks a text as complete and reports it to the host, which saves it. */
-export function endText(editor: Editor, callId: string) {
-  const { state, view } = editor;
-  const texts = pendingIn(state).texts.map((text) =>
-    text.callId === callId ? { ...text, isComplete: true } : text,
-  );
-  const transaction = asModelChange(state.tr, { texts });
-  view.dispatch(transaction);
-  editor.emit('update', { editor, transaction, appendedTransactions: [] });
-}
+/** Reports a complete text to the host, which saves it. */
+export const endText = (editor: Editor) =>
+  editor.emit('update', { editor, transaction: editor.state.tr, appendedTransactions: [] });
 
 /** Whether a text, or the place that waits for it, still exists. */
 export const placeIsKept = (state: EditorState, callId: string): boolean =>
@@ -348,7 +343,7 @@ export const acceptedDocument = (state: EditorState, includedCallId?: string): N
 
 /**
  * The document to be saved. New text of a model is included, and stays marked until the writer has decided. A rewritten
- * passage is saved in its old form until the writer accepts the new one, or edits it after it is complete.
+ * passage is saved in its old form until the writer accepts or changes the new one.
  */
 export function documentToSave(state: EditorState): Node {
   const newTexts = pendingIn(state).texts.filter((text) => !isRewriting(text));
@@ -356,15 +351,11 @@ export function documentToSave(state: EditorState): Node {
 }
 
 const unsavedTexts = (state: EditorState): PendingText[] =>
-  pendingIn(state).texts.filter((text) => isRewriting(text) && !isEditedRewriting(state, text));
-
-/** Whether a text is a complete rewriting that the writer has edited, though not accepted yet. */
-const isEditedRewriting = ({ doc }: EditorState, text: PendingText) =>
-  isRewriting(text) && text.isComplete && isChanged(doc, text);
+  pendingIn(state).texts.filter((text) => isRewriting(text) && !isChanged(state.doc, text));
 
 /** Whether the document to be saved has a rewriting that revisions have to leave out. */
 export const holdsEditedRewriting = (state: EditorState): boolean =>
-  pendingIn(state).texts.some((text) => isEditedRewriting(state, text));
+  pendingIn(state).texts.some((text) => isRewriting(text) && isChanged(state.doc, text));
 
 /** Whether the writer has changed a text that still exists. */
 export const isEditedByWriter = (state: EditorState, callId: string): boolean =>

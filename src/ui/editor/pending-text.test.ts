@@ -10,6 +10,7 @@ import {
   beginText,
   changeAround,
   continueText,
+  isChanged,
   type PendingText,
   piecesOf,
   readWritten,
@@ -164,6 +165,28 @@ test('a model continues after words that the writer has changed', () => {
   restoreOriginal(tr, text);
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
 });
+
+test('a section that the writer has made of a part stays while the model goes on, and is a change of the text', () => {
+  const tr = new Transform(scene);
+  const text = beginText(tr, places['a whole paragraph']!, 'call', written('It rose.\n\nNobody sp')!);
+  expect(isChanged(tr.doc, text)).toBe(false);
+  const line = tr.doc.resolve(find(tr.doc, 'Nobody').from).blockRange()!;
+  tr.wrap(line, [{ type: schema.nodes.collapsible!, attrs: { hideFromAi: true } }]);
+  expect(isChanged(tr.doc, text)).toBe(true);
+  continueText(tr, text, written('It rose.\n\nNobody spoke.')!);
+  expect(`${tr.doc}`).toContain('collapsible(paragraph(aiInteraction("Nobody spoke.")))');
+});
+
+test.each(['New.', 'New.\n\nNewer'])(
+  'a section that the writer hides stays hidden when %j is removed',
+  (answer) => {
+    const section = schema.node('collapsible', null, read('Hemlock it was.').children);
+    const tr = new Transform(schema.node('doc', null, [...read('It was late.').children, section]));
+    const text = beginText(tr, passage(tr.doc, 'late', 'Hemlock'), 'call', written(answer)!);
+    tr.setNodeAttribute(tr.doc.content.size - tr.doc.lastChild!.nodeSize, 'hideFromAi', true);
+    expect(withoutPending(tr.doc, [text]).lastChild!.attrs.hideFromAi).toBe(true);
+  },
+);
 
 test('a model loses no letter of a phrase in bold type that the writer has changed before its end', () => {
   const tr = new Transform(scene);

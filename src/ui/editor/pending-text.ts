@@ -17,8 +17,8 @@ export interface PendingText {
   ways: { toStart: Way; toEnd: Way };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
-  /** True when the model has finished. */
-  isComplete?: boolean;
+  /** Its form in the document until the writer changes it. */
+  form?: string;
 }
 
 /** The number of blocks that the way leaves, and the number of those that it enters then. */
@@ -69,10 +69,17 @@ const lettersIn = ({ content }: Slice): string => content.textBetween(0, content
 /** Whether the text replaces words of the writer. */
 export const isRewriting = ({ original }: PendingText): boolean => lettersIn(original) !== '';
 
-/** Whether the writer has changed the text. */
-export function isChanged(doc: Node, { callId, written }: PendingText): boolean {
-  const wordsIn = (node: Node) => `${piecesOf(node, callId).map(({ from, to }) => node.slice(from, to))}`;
-  return wordsIn(doc) !== wordsIn(written);
+/** Whether the writer has changed the text: its words, their format, or the blocks around them, such as a section. */
+export const isChanged = (doc: Node, { callId, form }: PendingText): boolean => formOf(doc, callId) !== form;
+
+/**
+ * The words of a text and their format, in all blocks around them with their settings. The words beside them are left out,
+ * and so is whether a section is folded.
+ */
+function formOf(doc: Node, callId: string): string | undefined {
+  const words = wordsOf(doc, callId);
+  const leaveOut = (name: string, value: unknown) => (/^(id|collapsed)$/.test(name) ? undefined : value);
+  return words && JSON.stringify(doc.cut(words.from, words.to), leaveOut);
 }
 
 /** Inserts the first words of a text. */
@@ -81,7 +88,8 @@ export function beginText(tr: Transform, passage: DocumentRange, callId: string,
   const { from, to, slice } = step;
   const original = tr.doc.slice(from, to);
   tr.step(step);
-  return { callId, written, original, ways: waysIn(tr.doc, callId, { from, to: from + slice.size }) };
+  const ways = waysIn(tr.doc, callId, { from, to: from + slice.size });
+  return { callId, written, original, ways, form: formOf(tr.doc, callId) };
 }
 
 /** Shows a longer version of a text. */
@@ -182,14 +190,29 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   if (!place) return undefined;
   const { from, to } = place;
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
+  const original = withPresentSettings(text.original, tr.doc.resolve(to));
   const nextStep = tr.steps.length;
   // The writer may have changed the blocks around the text, so that the original fits in another way only.
-  if (tr.maybeStep(new ReplaceStep(from, to, text.original)).failed) tr.replace(from, to, text.original);
+  if (tr.maybeStep(new ReplaceStep(from, to, original)).failed) tr.replace(from, to, original);
   const $end = tr.doc.resolve(tr.mapping.slice(nextStep).map(to));
   const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
   const start = Math.min(enterBlocks(tr.doc.resolve(from), 1), $end.pos);
   return { from: start, to: Math.max(enterBlocks($end, -1), start) };
+}
+
+/** The blocks that go on behind a passage keep their present settings: the writer may have hidden such a section. */
+function withPresentSettings({ content, openStart, openEnd }: Slice, $end: ResolvedPos): Slice {
+  const update = (blocks: Fragment, depth: number): Fragment => {
+    const last = blocks.lastChild;
+    if (!last || depth > $end.depth) return blocks;
+    // The writer may have taken the text out of such blocks.
+    const { type, attrs } = depth > 0 ? $end.node(depth) : last;
+    const settings = type === last.type ? { ...attrs, id: last.attrs.id } : last.attrs;
+    const updated = last.type.create(settings, update(last.content, depth + 1));
+    return blocks.replaceChild(blocks.childCount - 1, updated);
+  };
+  return new Slice(update(content, $end.depth - openEnd + 1), openStart, openEnd);
 }
 
 /** The writer's own additions to a text: words, and dividing lines. */
