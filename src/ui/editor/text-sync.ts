@@ -153,13 +153,12 @@ export function useTextSync({
 
   const isOfThis = ({ entityType, entityId }: ChangedThing) =>
     entityType === thing.entityType && entityId === thing.entityId;
-  const changeOf = ({ edit, ...change }: TextSave): TextChange => {
-    // The text of a save that has no answer yet is newer than the stored one.
-    const { isSaving: isAhead } = autosaver;
-    const known = isAhead ? sync.shown : sync.saved;
-    return { ...change, edit: { ...edit, known, knownDate: sync.knownDate, isAhead } };
+  const changeOf = ({ edit, ...change }: TextChange): TextChange => {
+    // Changes of others may have been merged into the editor since the last save. The autosaver does not know them.
+    const known = edit.isAhead ? edit.known : sync.saved;
+    return { ...change, edit: { ...edit, known, knownDate: sync.knownDate } };
   };
-  const save = async (text: EditorValue, change: TextSave) => {
+  const save = async (text: EditorValue, change: TextChange) => {
     const saving = options.save(text, changeOf(change));
     sync.shown = text;
     sync.sent += 1;
@@ -239,10 +238,10 @@ export function useTextSync({
   const apply = (applied: AppliedChange) =>
     autosaver
       .send(autosaver.value, {
-        save(text) {
+        save(text, _, { known, isAhead }) {
           // The change is announced while the text is sent, or the text would be saved as typed words first.
           beforeChange.emit();
-          return save(text, { __undoGroupId: applied.undoGroupId, edit: { applied } });
+          return save(text, { __undoGroupId: applied.undoGroupId, edit: { known, isAhead, applied } });
         },
       })
       .catch(console.error);
