@@ -16,15 +16,15 @@ export function buildChatPromptContext(
   audience: Audience,
 ): TemplateContext {
   if (!novelId) return {};
-  let story: Story | undefined;
+  let views: StoryViews | undefined;
   const read = () => {
-    story ??= new Story(db, novelId, audience);
-    return story;
+    views ??= new StoryViews(db, new Story(db, novelId, audience));
+    return views;
   };
   return new TemplateObject({
     members: memoizeMembers({
-      novel: () => new StoryViews(db, read()).novel,
-      pov: () => new PovContext(read(), read().novel.pov ?? undefined),
+      novel: () => read().novel,
+      pov: () => new PovContext(read(), read().story.novel.pov ?? undefined),
     }),
   });
 }

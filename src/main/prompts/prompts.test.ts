@@ -265,6 +265,20 @@ test('an include uses the writer’s copy of a library component first, then a c
   expect(prompts.getComponentTemplateByReference('blank')).toBe('');
 });
 
+test('of two components with one name the same is included before its deletion and after an undo of that', async () => {
+  for (const text of ['first', 'second']) addComponent('Tone', text);
+  const found = () => prompts.getComponentByReference('Tone')!.id;
+  const listed = () => prompts.list({ sort: { field: 'name', order: 'ASC' } }).data.map(({ id }) => id);
+  const [before, order] = [found(), listed()];
+  // The pages show the inputs of the last one in their list.
+  expect(before).toBe(order[1]);
+  for (const id of order) {
+    prompts.remove(id);
+    await buildStory(handles).undoHistory.undo();
+    expect([found(), listed()]).toEqual([before, order]);
+  }
+});
+
 test('missing components are found through other components, even through ones that include each other', () => {
   const a = addComponent('A', '{include("B")}{include("Z")}');
   addComponent('B', '{include("A")}{include("C")}');

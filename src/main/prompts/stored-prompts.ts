@@ -1,7 +1,7 @@
 import { asc } from 'drizzle-orm';
 import { inputKeyOf } from '#shared/prompts/input-keys';
 import { Prompt } from '#shared/records/prompts';
-import { readEach, readRow } from '../records/listing';
+import { byCreation, readEach, readRow } from '../records/listing';
 import type { Database } from '../storage/database';
 import { isOneOf, prepared, type Value } from '../storage/prepared';
 import { promptInputsTable, promptMessagesTable, promptModelsTable, promptsTable } from '../storage/schema';
@@ -19,6 +19,7 @@ const promptsBy = (field: 'id' | 'type' | 'libraryPromptId') =>
   prepared((db, values: Value<string[]>) =>
     db.query.promptsTable.findMany({
       where: isOneOf(promptsTable[field], values),
+      orderBy: byCreation,
       with: {
         inputs: { orderBy: asc(promptInputsTable.position) },
         messages: { orderBy: asc(promptMessagesTable.position) },
@@ -32,7 +33,10 @@ const queries = {
   libraryPromptId: promptsBy('libraryPromptId'),
 };
 
-/** The writer's prompts whose field has one of the values, each with its inputs, messages and models in their order. */
+/**
+ * The writer's prompts whose field has one of the values, the oldest first, each with its inputs, messages and models in
+ * their order.
+ */
 export const readPrompts = (db: Database, field: keyof typeof queries, values: string[]): Prompt[] =>
   readEach(queries[field](db, values), read);
 

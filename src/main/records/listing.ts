@@ -59,9 +59,16 @@ function ordering(
   return order === 'ASC' ? sql`${asc(value)}, rowid` : sql`${desc(value)}, rowid desc`;
 }
 
-/** The place of each name in the alphabet. */
+/** The order of creation. The `rowid` would not keep it, since a deleted row gets a new one when an undo restores it. */
+export const byCreation = ({ createdAt, id }: Record<string, SQLiteColumn>) => [asc(createdAt!), asc(id!)];
+
+/** The place of each name in the alphabet. Rows with the same name keep the order of their creation. */
 function byAlphabet(db: Database, table: ListRules['table'], name: SQLiteColumn): SQL {
-  const rows = db.select({ id: table.id, name }).from(table).all() as { id: string; name: string }[];
+  const rows = db
+    .select({ id: table.id, name })
+    .from(table)
+    .orderBy(...byCreation(getTableColumns(table)))
+    .all() as { id: string; name: string }[];
   const alphabet = new Intl.Collator();
   const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${table.id})`;

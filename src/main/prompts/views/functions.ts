@@ -36,7 +36,7 @@ async function without(
   { textBefore, proseBefore = textBefore }: BeatRequest,
 ): Promise<string> {
   const selected = Array.isArray(from) ? readSelection(from, views) : from;
-  const ids = new Set(idsOf(excluded));
+  const ids = new Set(excluded instanceof LoreList ? excluded.entries.map(({ id }) => id) : []);
   if (selected instanceof ContentSelection) {
     const remaining = selected.items.filter(({ type, id }) => type !== 'lore_entry' || !ids.has(String(id)));
     return textOf(readSelection(remaining, views));
@@ -52,9 +52,4 @@ async function without(
   // The text before the beat is removed only at the start of the scene. The same words may occur again later.
   if (part === textBefore && text.startsWith(proseBefore)) return text.slice(proseBefore.length).trim();
   return part.trim() ? removeAll(text, part).trim() : text;
-}
-
-function idsOf(value: ReadyValue): string[] {
-  if (value instanceof LoreList) return value.entries.map(({ id }) => id);
-  return value instanceof ContentSelection ? value.items.map(({ id }) => String(id)) : [];
 }

@@ -2,6 +2,7 @@ import { type ReadyValue, type TemplateValue, textOf } from '#shared/prompts/lan
 import { positionToNumber } from '#shared/scene-labels';
 import { parseElementAttributes } from '../xml/index';
 import { PartView } from './part-view';
+import { ContentSelection } from './selection';
 import type { StoryAct, StoryChapter, StoryPart } from './story';
 import { callableMember, type Members, memoizeMembers, StoryObject } from './story-object';
 
@@ -77,8 +78,13 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
   }
 
   private async headingOf(argument: ReadyValue): Promise<Heading> {
-    const view = argument instanceof StoryObject ? this.viewOf(argument.part) : undefined;
-    return view ?? this.read(await textOf(argument));
+    return this.viewAround(argument) ?? this.read(await textOf(argument));
+  }
+
+  /** The view for an object or for what the writer has chosen. A text is a title here, never an id. */
+  private viewAround(argument: ReadyValue): HeadingView<Part> | undefined {
+    const part = typeof argument === 'string' ? undefined : this.views.partOf(argument);
+    return part && this.viewOf(part);
   }
 
   private read(text: string): Heading {
@@ -89,13 +95,11 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     return { name, number, title: name ?? (number ? `${this.word} ${number}` : undefined) };
   }
 
-  /** Finds the act or chapter that a template refers to, among the siblings of this one. */
+  /** Finds the act or chapter that a template refers to. Only the writer's choice can be no sibling of this one. */
   private async find(argument: ReadyValue): Promise<HeadingView<Part> | undefined> {
+    if (argument instanceof ContentSelection) return this.viewAround(argument);
     const views = this.siblings.map((part) => this.viewOf(part)!);
-    if (argument instanceof StoryObject) {
-      const target = this.viewOf(argument.part);
-      return views.find((view) => view === target);
-    }
+    if (argument instanceof StoryObject) return views.find((view) => view === this.viewAround(argument));
     const text = await textOf(argument);
     const { name, title, number } = this.read(text);
     const isElement = parseElementAttributes(text, this.word) !== undefined;

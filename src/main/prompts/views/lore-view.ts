@@ -1,7 +1,7 @@
-import { and, eq, or } from 'drizzle-orm';
+import { and, eq, inArray, or } from 'drizzle-orm';
 import { plainCharacters } from '#shared/apostrophes';
 import { findLoreMentions, namesOf } from '#shared/lore-mentions';
-import { TemplateObject } from '#shared/prompts/language/index';
+import { type ReadyValue, TemplateObject, textOf } from '#shared/prompts/language/index';
 import type { Database } from '../../storage/database';
 import { loreMatchesTable } from '../../storage/schema';
 import type { LoreEntryForAi } from '../../story/lore-for-ai';
@@ -12,11 +12,13 @@ import type { Story, StoryScene } from './story';
 export class LoreList extends TemplateObject {
   constructor(
     readonly entries: readonly LoreEntryForAi[],
-    text: () => string,
+    text: () => string | Promise<string>,
   ) {
     super({ text });
   }
 }
+
+const idsOf = (entries: readonly LoreEntryForAi[]) => entries.map(({ id }) => id);
 
 /** The lore for templates. */
 export class LoreView {
@@ -39,30 +41,32 @@ export class LoreView {
     return this.entriesOf(scenes.flatMap(({ loreEntryIds }) => loreEntryIds));
   }
 
-  /** The entry with this name or alias. Case and the kind of apostrophe do not matter, as in mentions. */
-  named(name: string): LoreEntryForAi | undefined {
-    const plainName = plainCharacters(name.trim().toLowerCase());
+  /**
+   * The entries of a list, or the one with a name or alias. Case and the kind of apostrophe do not matter, as in mentions.
+   */
+  async meantBy(value: ReadyValue): Promise<readonly LoreEntryForAi[]> {
+    if (value instanceof LoreList) return value.entries;
+    const plainName = plainCharacters((await textOf(value)).trim().toLowerCase());
     const isCalled = (entry: LoreEntryForAi) =>
       namesOf(entry).some((entryName) => entryName.toLowerCase() === plainName);
-    return this.story.lore.entries.find(isCalled);
+    const found = this.story.lore.entries.find(isCalled);
+    return found ? [found] : [];
   }
 
-  scenesNaming(name: string): StoryScene[] {
-    const entry = this.named(name);
-    if (!entry) return [];
+  scenesNaming(entries: readonly LoreEntryForAi[]): StoryScene[] {
     const { sceneId, loreEntryId } = loreMatchesTable;
     const rows = this.db
       .selectDistinct({ sceneId })
       .from(loreMatchesTable)
-      .where(eq(loreEntryId, entry.id))
+      .where(inArray(loreEntryId, idsOf(entries)))
       .all();
     const ids = new Set(rows.map((row) => row.sceneId));
     return this.story.scenes.filter(({ id }) => ids.has(id));
   }
 
-  scenesLinkedTo(name: string): StoryScene[] {
-    const entry = this.named(name);
-    return this.story.scenes.filter(({ loreEntryIds }) => entry && loreEntryIds.includes(entry.id));
+  scenesLinkedTo(entries: readonly LoreEntryForAi[]): StoryScene[] {
+    const ids = new Set(idsOf(entries));
+    return this.story.scenes.filter(({ loreEntryIds }) => loreEntryIds.some((id) => ids.has(id)));
   }
 
   /**

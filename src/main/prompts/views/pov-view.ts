@@ -2,11 +2,13 @@ import type { StoredPointOfView } from '#shared/point-of-view';
 import { TemplateObject } from '#shared/prompts/language/index';
 import { xmlAttribute } from '../xml/index';
 import type { Story } from './story';
-import { callableMember, memoizeMembers, StoryObject } from './story-object';
+import { callableMember, memoizeMembers } from './story-object';
+import type { StoryViews } from './story-views';
 
 /** The scene's point of view: its type and its character. */
 export class PovContext extends TemplateObject {
-  constructor(story: Story, pov: StoredPointOfView | undefined) {
+  constructor(views: StoryViews, pov: StoredPointOfView | undefined) {
+    const { story } = views;
     const type = pov?.type ?? '';
     const character = characterOf(story, pov);
     const attributes = [
@@ -22,10 +24,10 @@ export class PovContext extends TemplateObject {
         character: () =>
           callableMember(
             () => character,
-            (argument) =>
-              argument instanceof StoryObject && argument.part.kind === 'scene'
-                ? characterOf(story, story.povOf(argument.part))
-                : null,
+            (argument) => {
+              const part = typeof argument === 'string' ? undefined : views.partOf(argument);
+              return part?.kind === 'scene' ? characterOf(story, story.povOf(part)) : null;
+            },
           ),
         type: () => type.replaceAll('_', ' '),
         isFirstPerson: elementIf(type === 'first_person'),

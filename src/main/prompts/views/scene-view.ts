@@ -1,6 +1,7 @@
 import { resolvePointOfViewName } from '#shared/point-of-view';
 import { type ReadyValue, TemplateObject, textOf } from '#shared/prompts/language/index';
 import { formatSceneLabel, formatSceneLabelWithSubtitle } from '#shared/scene-labels';
+import type { LoreEntryForAi } from '../../story/lore-for-ai';
 import { buildSceneAttributes, parseElementAttributes, xmlAttribute } from '../xml/index';
 import { toNumber } from './heading-view';
 import { PartView } from './part-view';
@@ -92,6 +93,8 @@ export class SceneView extends PartView<StoryScene> {
     const { lore } = this.views;
     const finding = (find: (name: string) => readonly StoryScene[]) => () =>
       new TemplateObject({ call: async (name) => this.list(find(simplify(await textOf(name)))) });
+    const findingLore = (find: (entries: readonly LoreEntryForAi[]) => readonly StoryScene[]) => () =>
+      new TemplateObject({ call: async (entry) => this.list(find(await lore.meantBy(entry))) });
     return {
       ...this.titleMembers({ includeChapter: this.story.showsChapters }),
       hasSummary: () => (this.summary() ? this.reference : null),
@@ -100,16 +103,17 @@ export class SceneView extends PartView<StoryScene> {
         callableMember(
           () => writeLabels([this.part]),
           (argument) => {
-            const part = this.views.partOf(argument);
-            return part ? writeLabels(scenesOf(part)) : typeof argument === 'string' ? argument.trim() : '';
+            const parts = this.views.partsOf(argument);
+            if (!parts.length && typeof argument === 'string') return argument.trim();
+            return writeLabels(parts.flatMap(scenesOf));
           },
         ),
       references: () =>
         callableMember(
           () => lore.list(lore.linkedTo([this.part]), ', '),
           (argument) => {
-            const part = this.views.partOf(argument);
-            return part?.kind === 'scene' ? lore.list(lore.linkedTo([part]), ', ') : '';
+            const parts = this.views.partsOf(argument).filter((part) => part.kind === 'scene');
+            return parts.length ? lore.list(lore.linkedTo(parts), ', ') : '';
           },
         ),
       hasSubtitle: finding((name) =>
@@ -118,8 +122,8 @@ export class SceneView extends PartView<StoryScene> {
       hasLabel: finding((name) =>
         scenes.filter(({ labels }) => labels.some((label) => simplify(label) === name)),
       ),
-      hasMention: finding((name) => lore.scenesNaming(name)),
-      hasReference: finding((name) => lore.scenesLinkedTo(name)),
+      hasMention: findingLore((entries) => lore.scenesNaming(entries)),
+      hasReference: findingLore((entries) => lore.scenesLinkedTo(entries)),
     };
   }
 

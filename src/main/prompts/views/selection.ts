@@ -1,6 +1,7 @@
-import { TemplateObject, textOf } from '#shared/prompts/language/index';
+import { textOf } from '#shared/prompts/language/index';
 import type { LoreEntryForAi } from '../../story/lore-for-ai';
 import { asXml } from '../xml/index';
+import { LoreList } from './lore-view';
 import type { StoryPart } from './story';
 import { actOf } from './story-object';
 import type { StoryViews } from './story-views';
@@ -11,13 +12,21 @@ export interface ContentSelectionItem {
   id: string;
 }
 
-/** The items chosen for an input. As text, lore comes first and the rest keeps its order. */
-export class ContentSelection extends TemplateObject {
+/**
+ * The items chosen for an input. As text, lore comes first and the rest keeps its order. Functions can read the lore
+ * entries and the parts of the novel behind the text.
+ */
+export class ContentSelection extends LoreList {
   constructor(
     readonly items: readonly ContentSelectionItem[],
-    views: StoryViews,
+    private readonly views: StoryViews,
   ) {
-    super({ text: () => writeItems(items, views) });
+    super(loreOf(items, views), () => writeItems(items, views));
+  }
+
+  /** The chosen acts, chapters and scenes. */
+  get parts(): readonly StoryPart[] {
+    return this.items.flatMap((item) => partOf(item, this.views) ?? []);
   }
 }
 
@@ -31,13 +40,21 @@ function isItem(value: unknown): value is ContentSelectionItem {
   return typeof value === 'object' && value !== null;
 }
 
-async function writeItems(items: readonly ContentSelectionItem[], views: StoryViews): Promise<string> {
-  const { entries } = views.story.lore;
+function loreOf(items: readonly ContentSelectionItem[], { story }: StoryViews): readonly LoreEntryForAi[] {
   const lore = items.flatMap(({ type, id }) => {
     const isChosen = loreKinds.get(type);
-    return isChosen ? entries.filter((entry) => isChosen(entry, String(id))) : [];
+    return isChosen ? story.lore.entries.filter((entry) => isChosen(entry, String(id))) : [];
   });
-  const parts = [await textOf(views.lore.list([...new Set(lore)], ', '))];
+  return [...new Set(lore)];
+}
+
+function partOf({ type, id }: ContentSelectionItem, views: StoryViews): StoryPart | undefined {
+  const part = views.partOf(id);
+  return part?.kind === type ? part : undefined;
+}
+
+async function writeItems(items: readonly ContentSelectionItem[], views: StoryViews): Promise<string> {
+  const parts = [await textOf(views.lore.list(loreOf(items, views), ', '))];
   for (const item of items) if (!loreKinds.has(item.type)) parts.push(await writeItem(item, views));
   return parts.filter((part) => part.trim()).join('\n\n');
 }
@@ -53,8 +70,8 @@ const loreKinds = new Map<string, (entry: LoreEntryForAi, id: string) => boolean
 async function writeItem(item: ContentSelectionItem, views: StoryViews): Promise<string> {
   if (item.type === 'full_novel_text') return textOf(views.novel.read('fullText'));
   if (item.type === 'full_novel_outline') return textOf(views.novel.read('outline'));
-  const part = views.partOf(item.id);
-  const text = part && part.kind === item.type && (await writePart(part, views));
+  const part = partOf(item, views);
+  const text = part && (await writePart(part, views));
   return text || asXml({ ...item }, 'selectionItem');
 }
 

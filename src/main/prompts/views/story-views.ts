@@ -8,6 +8,7 @@ import { writeOutlineAround } from './novel-texts';
 import { NovelContext } from './novel-view';
 import { PovContext } from './pov-view';
 import { SceneView } from './scene-view';
+import { ContentSelection } from './selection';
 import type { Story, StoryAct, StoryChapter, StoryPart, StoryScene } from './story';
 import { callableMember, type Members, memoizeMembers, StoryObject, scenesOf } from './story-object';
 
@@ -47,9 +48,9 @@ export class StoryViews {
     const { story, lore } = this;
     const currentScene = this.currentScene!;
     const loreOf = (target: ReadyValue) => {
-      if (target instanceof LoreList) return target.entries;
-      const part = this.partOf(target);
-      return part ? lore.linkedTo(scenesOf(part)) : story.lore.entries.filter(({ id }) => id === target);
+      const { entries } = target instanceof LoreList ? target : story.lore;
+      const own = target instanceof LoreList ? entries : entries.filter(({ id }) => id === target);
+      return [...new Set([...own, ...lore.linkedTo(this.partsOf(target).flatMap(scenesOf))])];
     };
     return {
       storySoFar: () => writeOutlineAround(story, currentScene, 'storySoFar'),
@@ -60,7 +61,7 @@ export class StoryViews {
       scene: () => this.scene(currentScene).own,
       // A note or a lore text has no point of view.
       pov: () =>
-        new PovContext(story, story.scenes.includes(currentScene) ? story.povOf(currentScene) : undefined),
+        new PovContext(this, story.scenes.includes(currentScene) ? story.povOf(currentScene) : undefined),
       lore: () =>
         new TemplateObject({
           members: memoizeMembers({
@@ -78,10 +79,17 @@ export class StoryViews {
     };
   }
 
-  /** The part that a template value refers to, as an object or by its id. */
+  /** The parts that a template value refers to: an object, an id, or what the writer has chosen for an input. */
+  partsOf(value: TemplateValue): readonly StoryPart[] {
+    if (value instanceof ContentSelection) return value.parts;
+    if (value instanceof StoryObject) return [value.part];
+    const part = typeof value === 'string' && this.parts.get(value.trim());
+    return part ? [part] : [];
+  }
+
+  /** The part that a template value refers to. Where only one can be meant, the first chosen one is. */
   partOf(value: TemplateValue): StoryPart | undefined {
-    if (value instanceof StoryObject) return value.part;
-    return typeof value === 'string' ? this.parts.get(value.trim()) : undefined;
+    return this.partsOf(value)[0];
   }
 
   private viewOf<View extends ActView | ChapterView | SceneView>(part: StoryPart, build: () => View): View {

@@ -203,15 +203,16 @@ test('a request mentions an entry also if its name is written with a no-break sp
   expect(relevant?.entries.map(({ id }) => id)).toContain('mill');
 });
 
+const input = {
+  id: 'i',
+  promptId: 'p',
+  position: 0,
+  key: 'more',
+  name: 'More',
+  type: 'content_selection',
+} as PromptInput;
+
 test('an input renders the chosen items, and `without` removes those that are in the prompt already', async () => {
-  const input = {
-    id: 'i',
-    promptId: 'p',
-    position: 0,
-    key: 'more',
-    name: 'More',
-    type: 'content_selection',
-  } as PromptInput;
   const chosen = [
     { type: 'scene', id: 's2' },
     { type: 'scene', id: 's4' },
@@ -245,6 +246,45 @@ Later.</scene>
     place,
   );
   await expectTexts({ '{#if more}some{#else}none{#endif}': 'none' }, { ...place, values: { i: [] } });
+});
+
+test('functions take what the writer has chosen for an input as they take the parts and the lore themselves', async () => {
+  const choose = (...items: [type: string, id: string][]) => ({
+    sceneId: 's1',
+    inputs: [input],
+    values: { i: items.map(([type, id]) => ({ type, id })) },
+  });
+  const [bob, mill] = ['<character name="Bob" aliases="Öl-Bob"/>', '<location name="The Mill"/>'];
+  await expectTexts(
+    {
+      '{lore.all(input("More"))}': `${mill}\n${bob}`,
+      '{scene.references(more)}': `${mill}, ${bob}`,
+      '{scene.labels(more)}': '<label name="R&amp;D"/>, <label name="Night"/>, <label name="R&amp;D"/>',
+      '{scene.title(more)} {scene.number(more)}': `${water} - Scene 2 2`,
+    },
+    choose(['scene', 's2'], ['scene', 's3']),
+  );
+  await expectTexts(
+    { '{scene.title(more)} {pov.character(more)} {act.title(more)}': 'Chapter 2 - Scene 1 Bob One' },
+    choose(['scene', 's3']),
+  );
+  // The prompt is in the other act.
+  await expectTexts(
+    {
+      '{chapter.title(more)} {act.title(more)}{lore.all(more)}': 'Fire Act 2',
+      '{firstWords(chapter.fullText(more), 2)}': '# Chapter 1: Fire - Scene 1: End\nIt burns.',
+    },
+    choose(['chapter', 'fire']),
+  );
+  await expectTexts(
+    {
+      '{lore.all(more)}': mill,
+      '{formatLoreAsXml(more)}': `<lore>\n  ${mill}\n</lore>`,
+      '{scene.hasReference(more)}':
+        '<scene title="Chapter 1: Water &amp; Ice - Scene 2" number="2">She waits.\n\nLater.</scene>',
+    },
+    choose(['lore_tag', 'wet']),
+  );
 });
 
 test('a template cannot reach any object of the program', async () => {
