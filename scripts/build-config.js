@@ -1,9 +1,10 @@
-import { existsSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
 import { runnerImport } from 'vite';
-import { programFolder } from './build-state.js';
+import { programFolder, readPackages } from './build-state.js';
 
 /** Build configurations for the parts of the program. */
 
@@ -106,10 +107,31 @@ const promptLibrary = {
   },
 };
 
+/**
+ * Identifies the writing checks by the sources and packages that they load. After an update that changes any of them,
+ * texts are checked again.
+ */
+const rulesVersion = {
+  name: 'rules-version',
+  async load(id) {
+    if (!id.endsWith('/textcheck/rules-version.ts')) return null;
+    const runner = inProgram('src/main/textcheck/runner.ts');
+    const { dependencies } = await runnerImport(runner, { configFile: false });
+    const sources = [runner, ...dependencies].sort().map((file) => readFileSync(file, 'utf8'));
+    const packages = Object.entries(readPackages()).filter(
+      ([path]) => path && sources.some((source) => source.includes(`'${path.replace('node_modules/', '')}'`)),
+    );
+    const hash = createHash('sha256')
+      .update(JSON.stringify([sources, packages]))
+      .digest('hex');
+    return `export const rulesVersion = '${hash}';`;
+  },
+};
+
 export const program = {
   ...common,
   root: programFolder,
-  plugins: [promptLibrary],
+  plugins: [promptLibrary, rulesVersion],
   ssr: { noExternal: bundledPackages },
   build: {
     outDir: inProgram('dist/main'),

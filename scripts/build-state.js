@@ -26,7 +26,8 @@ export function hasPackages(folder = programFolder) {
   });
 }
 
-function readPackages(file) {
+/** The packages of a lock file by their folder. */
+export function readPackages(file = join(programFolder, packageLists[0])) {
   return JSON.parse(readFileSync(file, 'utf8')).packages;
 }
 

@@ -54,7 +54,6 @@ export class TextRechecks {
 
   /** Checks novels again after the data of their language was installed or removed. */
   refreshNovelsUsing = (language: 'en' | 'uk'): void => {
-    this.program.spellcheck.dropDraftResult();
     for (const novelId of this.program.spellcheck.novelsUsing(language))
       void this.refreshNovelTextChecks(novelId);
   };

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { type NgramDiagnostics, probeNgramRuntime } from '#ruleproof/ngrams/dataset';
+import { getLanguageAssetDefinitions } from '#ruleproof/language-data';
+import { type NgramDiagnostics, ngramFile, ngramSizes, probeNgramRuntime } from '#ruleproof/ngrams/dataset';
 import type {
   LanguageAssetFileInfo,
   LanguageAssetInfo,
@@ -9,6 +10,7 @@ import type {
   NgramFileStatus,
   NgramStatus,
 } from '#shared/records/textcheck';
+import { isEnglishLocale } from '#shared/textcheck/locales';
 
 /** The folder of the downloaded language data. */
 export function resolveAssetRoot(): string {
@@ -21,10 +23,15 @@ export function resolveEnglishNgramDatasetBasePath(): string {
   return configuredPath || join(resolveAssetRoot(), 'en', 'en.sqlite');
 }
 
-const sizes = [1, 2, 3] as const;
-
-const ngramFile = (basePath: string, size: number) =>
-  `${basePath.replace(/\.sqlite$/, '')}.${size}grams.sqlite`;
+/** The downloaded files that the checks of a locale read. */
+export function languageFiles(locale: string | null, usesNgrams: boolean): string[] {
+  if (locale === 'uk-UA')
+    return getLanguageAssetDefinitions('uk').map(({ installFileName }) =>
+      join(resolveAssetRoot(), 'uk', installFileName),
+    );
+  const isUsed = usesNgrams && isEnglishLocale(locale);
+  return isUsed ? ngramSizes.map((size) => ngramFile(resolveEnglishNgramDatasetBasePath(), size)) : [];
+}
 
 export function probeEnglishNgramDataset(basePath: string): NgramDiagnostics {
   const { supported, implementation, diagnostics, reason } = probeNgramRuntime({
@@ -39,7 +46,7 @@ export function probeEnglishNgramDataset(basePath: string): NgramDiagnostics {
     available: false,
     opened: false,
     loadError,
-    files: (basePath ? sizes : []).map((ngramSize) => ({
+    files: (basePath ? ngramSizes : []).map((ngramSize) => ({
       ngramSize,
       path: ngramFile(basePath, ngramSize),
       exists: false,

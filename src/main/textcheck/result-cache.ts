@@ -1,17 +1,30 @@
+import { statSync } from 'node:fs';
 import { eq, inArray } from 'drizzle-orm';
 import type { GrammarFinding, SpellcheckSettings, WordSuggestion } from '#shared/records/textcheck';
 import type { RuleConfig } from '#shared/textcheck/rule-config';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { sceneTextChecksTable as checks } from '../storage/schema';
+import { languageFiles } from './ngram-status';
+import { rulesVersion } from './rules-version';
 
-/** Part of the cache key. Change it whenever the rules change, so that all texts are checked again. */
-const TEXT_CHECK_PIPELINE_VERSION = '2026-12-25-alphabets';
 export const CHECK_LEVEL = 'picky';
 
 export interface TextCheckCacheKeys {
   contentHash: string;
   configHash: string;
+}
+
+/**
+ * The version of the rules and of the downloaded data that a check uses. After an update of either, stored results are
+ * outdated.
+ */
+function pipelineVersion(locale: string | null, { englishNgramRulesEnabled }: SpellcheckSettings): string {
+  const files = languageFiles(locale, englishNgramRulesEnabled).map((path) => {
+    const file = statSync(path, { throwIfNoEntry: false });
+    return file && [file.size, file.mtimeMs];
+  });
+  return JSON.stringify([rulesVersion, ...files]);
 }
 
 interface CheckedScene extends TextCheckCacheKeys {
@@ -37,7 +50,7 @@ export class TextCheckCacheManager {
   ): TextCheckCacheKeys {
     // The order of these fields influences the hash.
     const config = {
-      pipelineVersion: TEXT_CHECK_PIPELINE_VERSION,
+      pipelineVersion: pipelineVersion(locale, settings),
       locale,
       customWords: settings.customWords,
       autoAcceptLorePossessiveForms: settings.autoAcceptLorePossessiveForms,

@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { SceneTextCheckResult, SpellcheckSettings } from '#shared/records/textcheck';
@@ -104,6 +107,40 @@ it('returns the old result after a change of settings, but waits for a new one a
   expect(await service.checkScene('one')).toMatchObject({ words: {}, grammarFindings: [] });
   expect(refreshed).toHaveLength(2);
   expect(run).toHaveBeenCalledTimes(4);
+});
+
+it('checks texts again after an update of their language data, one after another', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-data-'));
+  vi.stubEnv('TAMBERLYN_TEXT_CHECK_ASSET_ROOT', folder);
+  const install = (words: string) => writeFileSync(join(folder, 'uk', 'uk.dic'), words);
+  try {
+    mkdirSync(join(folder, 'uk'));
+    install('old');
+    save({ locales: ['uk-UA'] });
+    const scenes = ['one', 'two', 'three'];
+    const first = await service.checkScenes(scenes);
+    expect(await service.checkScenes(scenes)).toEqual(first);
+    expect(run).toHaveBeenCalledTimes(3);
+
+    install('newer');
+    const unfinished: (() => void)[] = [];
+    answers = async (input) => {
+      if (input.text !== 'Three.') await new Promise<void>((finish) => unfinished.push(finish));
+      return findThreeLetters(input);
+    };
+    expect(await service.checkScenes(scenes)).toEqual(first);
+    // The writer saves the last scene. Its check does not wait for the others, and is not repeated after them.
+    await service.recheckScene('three');
+    expect(unfinished).toHaveLength(1);
+    unfinished[0]!();
+    await eventually(() => expect(unfinished).toHaveLength(2));
+    unfinished[1]!();
+    await eventually(() => expect(refreshed.map(({ sceneId }) => sceneId)).toEqual(['one', 'two']));
+    expect(run).toHaveBeenCalledTimes(6);
+  } finally {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  }
 });
 
 it('ignores stored results without anchors', async () => {

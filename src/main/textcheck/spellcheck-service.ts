@@ -17,7 +17,7 @@ import { formsOf, mergeAdditionalWords } from '#shared/textcheck/words';
 import type { Database } from '../storage/database';
 import { hashText } from '../storage/hashes';
 import { logger } from '../storage/logging';
-import { mapInParallel } from '../storage/slices';
+import { mapInParallel, yieldToEventLoop } from '../storage/slices';
 import type { IgnoredGrammarOccurrencesModel } from '../story/ignored-grammar';
 import { readVisibleScenes, sceneIdsOfNovel } from '../story/structure';
 import {
@@ -74,6 +74,8 @@ export class SpellcheckService {
   private readonly loreWords: LoreWordsResolver;
   private readonly cache: TextCheckCacheManager;
   private readonly running = new Map<string, RunningCheck>();
+  /** Scenes whose shown result is outdated. After an update of the rules these are all scenes. */
+  private readonly outdated = new Set<string>();
   /** The last check of the scene in which the writer types. When the same text is saved, its result is used again. */
   private lastDraft: (TextCheckCacheKeys & { sceneId: string; output: TextCheckRunOutput }) | undefined;
 
@@ -91,8 +93,10 @@ export class SpellcheckService {
     try {
       const cached = this.readCached(sceneId);
       if (cached?.isFresh) return cached.result;
-      const { result } = this.running.get(sceneId) ?? this.startInBackground(sceneId, cached !== undefined);
-      return cached?.result ?? (await result);
+      if (!cached) return await this.checkInBackground(sceneId);
+      this.outdated.add(sceneId);
+      if (this.outdated.size === 1) void this.checkOutdated();
+      return cached.result;
     } catch {
       // A check that fails logs its error itself.
       return emptyResult(sceneId);
@@ -231,11 +235,6 @@ export class SpellcheckService {
     return resolveCheckSettings(this.db, novelId);
   }
 
-  /** Drops the last result of an unsaved text, for example after language data was installed. */
-  dropDraftResult() {
-    this.lastDraft = undefined;
-  }
-
   /** The novels whose results depend on the downloaded data of this language. */
   novelsUsing(language: 'en' | 'uk'): string[] {
     return novelsUsing(this.db, language);
@@ -251,16 +250,32 @@ export class SpellcheckService {
     }
   }
 
-  private startInBackground(sceneId: string, hasOlderResult: boolean): RunningCheck {
-    const check = this.start(sceneId);
-    check.result.then(
-      (result) => hasOlderResult && this.collaborators.onAsyncSceneRefresh?.(result),
-      (error) => {
+  /** Checks a scene, unless it is being checked already. */
+  private checkInBackground(sceneId: string): Promise<SceneTextCheckResult> {
+    const running = this.running.get(sceneId);
+    if (running) return running.result;
+    const { result } = this.start(sceneId);
+    result.catch((error) => {
+      if (isTextCheckRunCancelledError(error)) return;
+      log.warn('Failed to compute scene text checks asynchronously', { sceneId, error });
+    });
+    return result;
+  }
+
+  /** Replaces outdated results one after another, so that other checks and the writer do not wait. */
+  private async checkOutdated() {
+    for (const sceneId of this.outdated) {
+      try {
+        // The scene may have been saved and checked again since.
+        if (!this.readCached(sceneId)?.isFresh)
+          this.collaborators.onAsyncSceneRefresh?.(await this.checkInBackground(sceneId));
+      } catch (error) {
+        // A check that fails logs its error itself. It is cancelled only when the program ends.
         if (isTextCheckRunCancelledError(error)) return;
-        log.warn('Failed to compute scene text checks asynchronously', { sceneId, error });
-      },
-    );
-    return check;
+      }
+      this.outdated.delete(sceneId);
+      await yieldToEventLoop();
+    }
   }
 
   private start(sceneId: string, after?: Promise<unknown>): RunningCheck {
