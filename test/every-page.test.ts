@@ -3,7 +3,7 @@ import { novelPreferences } from '#shared/channels/novels';
 import { textCheck } from '#shared/channels/text-check';
 import type { Act } from '#shared/records/structure';
 import { novelPages, screens } from '../src/ui/shell/areas';
-import { defaultNovelSpellcheckSettings } from '../src/ui/textcheck/spellcheck-settings';
+import { resolveNovelSpellcheckSettings } from '../src/ui/textcheck/spellcheck-settings';
 import { delayRequest } from './support/delayed-requests';
 import { inspectPage, layoutShift, untilCalm } from './support/inspect-page';
 import { startProgram } from './support/program';
@@ -178,7 +178,7 @@ test.each(['writing', 'spellcheck'])(
   'the notice about missing language data does not move other controls in the %s settings',
   async (tab) => {
     const { page, call } = program;
-    const spellcheckSettings = { ...defaultNovelSpellcheckSettings(), locales: ['uk-UA'] };
+    const spellcheckSettings = { ...resolveNovelSpellcheckSettings(null), locales: ['uk-UA'] };
     await call('novelPreferences.save', { novelId: ids.novelId, spellcheckSettings });
     delayRequest(
       program,

@@ -8,7 +8,7 @@ import type {
 } from '#shared/records/textcheck';
 
 /** The state of a language's data that a test pretends. */
-export interface LanguageAssetOverride {
+interface LanguageAssetOverride {
   installed: boolean;
   downloadSizeBytes: number;
   expectedInstalledSizeBytes: number;

@@ -11,7 +11,7 @@ export { showNotice } from './notice';
 export { openInBrowser } from './open-in-browser';
 export { currentRequest, type Page, type PageHandler } from './page-connection';
 export { compareVersions, parseReleaseInfo, type ReleaseInfo } from './releases';
-export type { PathAsker, SaveQuestion } from './save-dialog';
+export type { PathAsker } from './save-dialog';
 export { Secrets } from './secrets';
 export { takeFromArchive } from './unpack';
 export { Updater, type UpdaterEvent } from './updater';

@@ -11,7 +11,7 @@ import { Speller } from './spelling/speller';
 import type { Standard } from './spelling/ukrainian-standards';
 import { readPassage } from './text/passage';
 
-export interface ToolSettings {
+interface ToolSettings {
   /** "en-US", "en-GB", "en-CA", "en-AU", "en-NZ", "en-ZA" or "uk-UA". */
   language: string;
   level?: 'picky' | 'default';

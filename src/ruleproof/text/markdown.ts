@@ -1,5 +1,5 @@
 /** Markdown as a reader sees it, with a map back to the original text. */
-export interface AnnotatedInput {
+interface AnnotatedInput {
   rawText: string;
   plainText: string;
   /** Whether this part of the plain text is prose and not code or an address. */

@@ -10,7 +10,6 @@ import {
   plainTextToDoc,
   richTextToMarkdown,
   richTextToPlainText,
-  textToMarkedContent,
   toEditorDocument,
 } from './index';
 
@@ -171,26 +170,6 @@ describe('stored rich text, new or old', () => {
     expect(toEditorDocument(JSON.stringify(stored))).toEqual(stored);
     expect(toEditorDocument('<p>A</p>')).toEqual(stored);
     expect(toEditorDocument(undefined)).toEqual(doc(p()));
-  });
-});
-
-describe('text of a model for a document', () => {
-  const mark = { type: 'aiInteraction', attrs: { callId: '1' } };
-  const marked = (text: string, ...marks: string[]) => ({
-    ...t(text),
-    marks: [...marks.map((type) => ({ type })), mark],
-  });
-
-  test.each<[string, 'inline' | 'block', DocumentNode[]]>([
-    ['a **b**', 'inline', [marked('a '), marked('b', 'bold')]],
-    ['**a**\n\nb', 'block', [p(marked('a', 'bold')), p(marked('b'))]],
-    ['**a**\n\nb', 'inline', [marked('**a**'), br, br, marked('b')]],
-    ['', 'inline', [marked(' ')]],
-    ['', 'block', [p(marked(' '))]],
-    ['  ', 'block', [p(marked('  '))]],
-    ['\n', 'inline', [marked(' ')]],
-  ])('%j as %s always carries the mark', (text, kind, nodes) => {
-    expect(textToMarkedContent(text, kind, mark)).toEqual(nodes);
   });
 });
 

@@ -10,7 +10,6 @@ export {
 } from './document';
 export { markdownTextToDoc } from './markdown-reader';
 export { docToMarkdown, nodeToMarkdown } from './markdown-writer';
-export { textToMarkedContent } from './marked-content';
 export { isTooDeep, parseEditorDocument, refuseTooDeep } from './nesting-limit';
 export { docToPlainText, inOneLine, plainTextToDoc } from './plain-text';
 export { lineToPlainText, richTextToMarkdown, richTextToPlainText, toEditorDocument } from './rich-text';

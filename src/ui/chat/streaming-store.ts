@@ -22,7 +22,7 @@ const emptyStream = {
   endedAt: 0,
 };
 
-export type ChatStreamState = Readonly<typeof emptyStream>;
+type ChatStreamState = Readonly<typeof emptyStream>;
 type OfConversation = { conversationId: string };
 type OfMessage = OfConversation & { messageId: string };
 

@@ -11,7 +11,7 @@ export interface FloaterRect {
   height: number;
 }
 
-export interface ResizeHandleRect {
+interface ResizeHandleRect {
   id: FloaterResizeHandle;
   x: number;
   y: number;

@@ -28,7 +28,7 @@ interface StreamOptions<Payload, Pieces> extends AiJobStartOptions<Payload> {
   callbacks: AiStreamCallbacks<Pieces>;
 }
 
-export interface AiJobHandle {
+interface AiJobHandle {
   jobId: string;
   /** Stops all callbacks. The job itself goes on. */
   cleanup: () => void;

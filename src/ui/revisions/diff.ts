@@ -20,7 +20,7 @@ interface Changes {
   removedText: string[];
 }
 
-export interface WordDiffResult extends Changes {
+interface WordDiffResult extends Changes {
   leftParts: DiffPart[];
   rightParts: DiffPart[];
 }

@@ -11,7 +11,7 @@ export interface ChangeStats {
   sectionsEdited: number;
 }
 
-export interface RevisionStats extends ChangeStats {
+interface RevisionStats extends ChangeStats {
   /** The number of words in the revision itself. */
   wordCount: number;
   hasChanges: boolean;

@@ -20,8 +20,6 @@ export function resolveNovelSpellcheckSettings(stored: unknown): SpellcheckSetti
   });
 }
 
-export const defaultNovelSpellcheckSettings = () => resolveNovelSpellcheckSettings(null);
-
 /** The check settings that a link can point to. The last one belongs to no single rule. */
 export type SpellcheckRuleAnchor =
   | 'too-long-sentence'

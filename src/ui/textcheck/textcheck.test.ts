@@ -6,7 +6,7 @@ import { rectAt, rectsIntersect } from '../editor/popover-placement';
 import { misspeltIn, Spellcheck, spellcheckKey } from '../editor/spelling-marks';
 import { placeCard } from './card-placement';
 import { widenGrammarReplacementRange } from './replace-findings';
-import { defaultNovelSpellcheckSettings } from './spellcheck-settings';
+import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 import { type SpellingItem, suggestionsInPlace } from './writing-check-items';
 
 const schema = getSchema(buildEditorExtensions({}));
@@ -55,7 +55,7 @@ test.each([
     text: word,
     suggestions: ["shouldn't"],
   };
-  const settings = { ...defaultNovelSpellcheckSettings(), apostrophePolicy };
+  const settings = { ...resolveNovelSpellcheckSettings(null), apostrophePolicy };
   expect(suggestionsInPlace(item, doc, settings)).toEqual([expected]);
 });
 
@@ -68,7 +68,7 @@ test.each([
   const words = schema.text(marked.replace(/[[\]]/g, ''));
   const doc = schema.node('doc', null, [schema.node('paragraph', null, [words])]);
   const item: SpellingItem = { type: 'spelling', from, to: from + 1, text: '"', suggestions: [expected] };
-  const settings = { ...defaultNovelSpellcheckSettings(), quoteStyle: 'angular' as const };
+  const settings = { ...resolveNovelSpellcheckSettings(null), quoteStyle: 'angular' as const };
   expect(suggestionsInPlace(item, doc, settings)).toEqual([expected]);
 });
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { docToPlainText } from '#shared/documents/index';
-import { defaultNovelSpellcheckSettings } from '../textcheck/spellcheck-settings';
+import { resolveNovelSpellcheckSettings } from '../textcheck/spellcheck-settings';
 import { proseReader } from './prose';
 
-const settings = defaultNovelSpellcheckSettings();
+const settings = resolveNovelSpellcheckSettings(null);
 settings.quoteStyle = 'angular';
 settings.autocorrect.quotes.aiGeneratedProse = true;
 

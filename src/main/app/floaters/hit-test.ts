@@ -8,7 +8,7 @@ export const NO_HOVER: FloaterHover = {
   chatFloaterId: null,
 };
 
-export interface FloaterHoverState extends FloaterHover {
+interface FloaterHoverState extends FloaterHover {
   overTarget: boolean;
 }
 

@@ -7,7 +7,6 @@ import type { ChatToolDependencies } from './tool';
 
 export { ChatToolsPlugin } from './plugin';
 export { ChatToolRegistry } from './registry';
-export type { ChatToolDependencies } from './tool';
 
 /** Registers all tools, in the order in which models see them. */
 export function registerChatTools(registry: ChatToolRegistry, dependencies: ChatToolDependencies): void {

@@ -67,7 +67,7 @@ async function withLanguage(novel: Partial<Novel>): Promise<Partial<Novel>> {
   return { ...novel, language: languages[0]?.id };
 }
 
-export function NovelCreateToolbar() {
+function NovelCreateToolbar() {
   const text = useTexts('novels.list');
   return (
     <Box sx={{ display: 'flex', justifyContent: 'space-between', mt: 3 }}>

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { paragraph } from '../../../../test/support/small-novel';
-import { defaultNovelSpellcheckSettings } from '../../textcheck/spellcheck-settings';
+import { resolveNovelSpellcheckSettings } from '../../textcheck/spellcheck-settings';
 import { finalizeDialogueLine, placeOfLine, textAroundCaret } from './dialogue-line';
 
-const settings = { ...defaultNovelSpellcheckSettings(), quoteStyle: 'angular' as const };
+const settings = { ...resolveNovelSpellcheckSettings(null), quoteStyle: 'angular' as const };
 
 test.each([
   ['\n\n"Come  in,"\nhe said.\n\nShe came.', '«Come in,» he said.'],
