@@ -11,7 +11,6 @@ import {
   beginText,
   changeAround,
   continueText,
-  holdsModelText,
   isChanged,
   isRewriting,
   type PendingText,
@@ -167,18 +166,23 @@ const isOfOther = ({ type, attrs }: Mark, texts: readonly PendingText[]) =>
 
 /** Removes the marks of models' texts, except for those that are still pending. */
 function removeMarks(tr: Transform, stillPending: readonly PendingText[]) {
-  tr.doc.descendants((node, position) => {
+  const marks: Mark[] = [];
+  tr.doc.descendants((node) => {
     const mark = node.marks.find((each) => isOfOther(each, stillPending));
-    if (mark) tr.removeMark(position, position + node.nodeSize, mark);
+    if (mark && !marks.some((each) => each.eq(mark))) marks.push(mark);
   });
+  // Each step copies the document, so a step for each paragraph would take too long.
+  for (const mark of marks) tr.removeMark(0, tr.doc.content.size, mark);
 }
 
 /** Does the same for a document or a part of it. Blocks without such marks stay the same objects. */
 function withoutMarks(node: Node, stillPending: readonly PendingText[] = []): Node {
-  if (node.isInline) return node.mark(node.marks.filter((mark) => !isOfOther(mark, stillPending)));
-  return holdsModelText(node)
-    ? node.copy(Fragment.from(node.children.map((child) => withoutMarks(child, stillPending))))
-    : node;
+  const kept = node.marks.filter((mark) => !isOfOther(mark, stillPending));
+  if (kept.length < node.marks.length) return node.mark(kept);
+  const children = node.children.map((child) => withoutMarks(child, stillPending));
+  return children.every((child, index) => child === node.child(index))
+    ? node
+    : node.copy(Fragment.from(children));
 }
 
 /** Removes the marks from copied text: a copy belongs to the writer. */
@@ -248,15 +252,13 @@ export const placeIsKept = (state: EditorState, callId: string): boolean =>
   awaitedPlace(state, callId) !== undefined || piecesOf(state.doc, callId).length > 0;
 
 /** The present words of a model's text, including the writer's changes. */
-export function pendingWords({ doc }: EditorState, callId: string): string {
-  const pieces = piecesOf(doc, callId);
-  return pieces
-    .map(({ from, to }, index) => {
-      const isSameBlock = index > 0 && doc.resolve(pieces[index - 1]!.to).sameParent(doc.resolve(from));
-      return (index === 0 ? '' : isSameBlock ? ' ' : '\n\n') + doc.textBetween(from, to, '\n\n', '\n');
+export const pendingWords = ({ doc }: EditorState, callId: string): string =>
+  piecesOf(doc, callId)
+    .map(({ text, block }, index, pieces) => {
+      const before = pieces[index - 1];
+      return (before ? (before.block === block ? ' ' : '\n\n') : '') + text;
     })
     .join('');
-}
 
 /** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
 export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {

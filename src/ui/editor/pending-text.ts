@@ -40,20 +40,22 @@ export function readWritten(schema: Schema, callId: string, blocks: DocumentNode
 const isOfCall = (node: Node, callId: string) =>
   node.marks.some(({ type, attrs }) => type.name === 'aiInteraction' && attrs.callId === callId);
 
-export function holdsModelText(block: Node): boolean {
-  const mark = block.type.schema.marks.aiInteraction;
-  return Boolean(mark && block.rangeHasMark(0, block.content.size, mark));
+/** A range that the text of a call covers, with its words and their block. */
+interface Piece extends DocumentRange {
+  text: string;
+  block: Node;
 }
 
 /** The ranges that the text of a call covers now. */
-export function piecesOf(doc: Node, callId: string): DocumentRange[] {
-  const pieces: DocumentRange[] = [];
-  doc.descendants((node, position) => {
+export function piecesOf(doc: Node, callId: string): Piece[] {
+  const pieces: Piece[] = [];
+  doc.descendants((node, position, block) => {
     if (!node.isText) return !node.isInline;
     if (!isOfCall(node, callId)) return;
+    const to = position + node.nodeSize;
     const last = pieces.at(-1);
-    if (last?.to === position) last.to += node.nodeSize;
-    else pieces.push({ from: position, to: position + node.nodeSize });
+    if (last?.to === position) Object.assign(last, { to, text: last.text + node.text });
+    else pieces.push({ from: position, to, text: node.text!, block: block! });
   });
   return pieces;
 }

@@ -81,8 +81,14 @@ interface TextRunOptions {
 /** The time between saves while a text is being written. A power cut loses only what came since the last one. */
 const SAVE_INTERVAL_MS = 1000;
 
-/** The limit for text drawn at once. The rest follows in the next frames, so that the writer can stop it in between. */
-const MAX_CHARACTERS_PER_FRAME = 20_000;
+/** The limit for text drawn at once. The rest follows later, so that the writer can type or stop it in between. */
+const MAX_CHARACTERS_AT_ONCE = 20_000;
+
+/** The shortest time between two drawings, which is that of a frame. */
+const DRAW_INTERVAL_MS = 16;
+
+/** The pause after a drawing, as a multiple of the time that it took. The writer has most of the page's time. */
+const PAUSE_AFTER_DRAWING = 4;
 
 /**
  * One text of a model, from the request until the writer accepts or discards it. Only the run starts and stops the
@@ -104,7 +110,8 @@ export class TextRun {
   private isWriterElsewhere = false;
   /** Whether a revision has the passage whose rewriting the writer has changed. */
   private isPassageKept = false;
-  private frame: number | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private drawingTime = 0;
   private stopModel: (() => void) | undefined;
 
   constructor(private readonly options: TextRunOptions) {
@@ -121,11 +128,11 @@ export class TextRun {
     this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
         this.text += text;
-        this.frame ??= requestAnimationFrame(this.show);
+        this.drawSoon();
       },
       onReasoning: ({ text }) => {
         this.reasoning += text;
-        this.frame ??= requestAnimationFrame(this.show);
+        this.drawSoon();
       },
       onComplete: () => this.whenDrawn(() => this.complete()),
       onError: (error) => this.whenDrawn(() => this.fail(toError(error))),
@@ -194,20 +201,26 @@ export class TextRun {
   }
 
   private whenDrawn(end: () => void) {
-    if (this.text.length - this.drawnLength <= MAX_CHARACTERS_PER_FRAME) end();
+    if (this.text.length - this.drawnLength <= MAX_CHARACTERS_AT_ONCE) end();
     else this.onDrawn = end;
   }
 
-  /** Draws the text at most once per frame. */
+  /** The longer the text is, the longer it takes to draw, and the rarer it is done. */
+  private drawSoon() {
+    this.timer ??= setTimeout(this.show, Math.max(DRAW_INTERVAL_MS, this.drawingTime * PAUSE_AFTER_DRAWING));
+  }
+
   private readonly show = () => {
+    const start = performance.now();
     this.drawOn();
-    if (this.drawnLength < this.text.length) this.frame ??= requestAnimationFrame(this.show);
+    this.drawingTime = performance.now() - start;
+    if (this.drawnLength < this.text.length) this.drawSoon();
     else this.onDrawn?.();
   };
 
   private drawOn() {
-    this.frame = undefined;
-    this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_PER_FRAME, this.text.length);
+    this.timer = undefined;
+    this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
     if (text.trim() && editor && !this.state.isHidden) {
@@ -224,8 +237,8 @@ export class TextRun {
     const { stopModel } = this;
     this.stopModel = undefined;
     this.onDrawn = undefined;
-    if (this.frame !== undefined) {
-      cancelAnimationFrame(this.frame);
+    if (this.timer !== undefined) {
+      clearTimeout(this.timer);
       this.drawOn();
     }
     // Text that was never drawn is left out: the writer has stopped what they saw.
