@@ -24,6 +24,8 @@ export const BROWSER_FLAGS = [
   '--use-mock-keychain',
   // The browser stays after its last window has closed, to write its local storage. The program ends it.
   '--keep-alive-for-test',
+  // The local storage is written a second after a change, not up to a minute. It holds messages that were not sent yet.
+  '--enable-aggressive-domstorage-flushing',
   // The heap limits make pages collect garbage early. While a long novel opens they produce several times what it
   // needs, and by default the browser keeps that memory until nobody has typed for half a minute.
   '--js-flags=--max-semi-space-size=4 --heap-growing-percent=40',

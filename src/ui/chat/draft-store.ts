@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { Signal } from '#shared/signal';
 
-/** A store for unsent texts. It uses localStorage, so all windows share it and it survives a restart. */
+/** A store for unsent texts. It uses localStorage, so all windows share it and it survives a restart or a crash. */
 interface DraftStore<Draft> {
   read: (key: string) => Draft | null;
   /** Null deletes the stored text. */
