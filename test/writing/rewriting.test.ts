@@ -125,6 +125,25 @@ test('words typed in a rewrite are saved while it is being written, and the old 
   await expect.poll(() => stored(scene), patience).toBe('It was late again.');
 });
 
+test('undo brings back the old passage of an edited rewrite after the page was lost', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  await call('sceneRevisions.create', { sceneId: scene, content });
+  await rewriteScene();
+  await rewriteButton('Apply').wait();
+  await putCaretAfter(scene, 'Nobody');
+  await page.keyboard.type(' ever');
+  const edited = 'The river rose.|Nobody ever slept.';
+  await expect.poll(() => stored(scene), patience).toBe(edited);
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+  await page.waitForSelector(textIn(scene));
+  for (const [press, expected] of [[undo, 'It was late.'] as const, [redo, edited] as const]) {
+    await page.focus(textIn(scene));
+    await press();
+    await expect.poll(() => stored(scene), patience).toBe(expected);
+  }
+});
+
 test('a selected passage is rewritten in place, and restored by Discard or undo', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));
   const rewrite = async () => {

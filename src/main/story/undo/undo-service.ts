@@ -36,8 +36,8 @@ export class UndoHistoryService {
   private readonly undoLog: UndoHistoryModel;
   private readonly writer: StepWriter;
   private readonly authors: AuthorSeparator;
-  /** Whether texts that a crash has left out of the history were added to it. */
-  private isComplete = false;
+  /** The loaded page that has last asked for the history. The one before it may have crashed. */
+  private reader: object | undefined | null = null;
 
   constructor(
     private readonly db: Database,
@@ -49,11 +49,17 @@ export class UndoHistoryService {
   }
 
   list(params: UndoHistoryListParams = {}): UndoHistoryEntry[] {
-    if (!this.isComplete) this.services.sceneRevisions.storeMissing();
-    // After a crash between an undo in an editor and its save, the history is ahead of the text.
-    if (!this.isComplete) this.keepTexts(this.undoLog.list({ status: 'redo' }));
-    this.isComplete = true;
+    const reader = this.undoLog.currentRequest()?.document;
+    if (reader !== this.reader) this.addLostSteps();
+    this.reader = reader;
     return this.undoLog.listWithLabels(params);
+  }
+
+  /** Adds the texts that a crash of the program or of its page has left out of the history. */
+  private addLostSteps() {
+    this.services.sceneRevisions.storeMissing();
+    // After a crash between an undo in an editor and its save, the history is ahead of the text.
+    this.keepTexts(this.undoLog.list({ status: 'redo' }));
   }
 
   listGroup(groupId: string): KindOfChange[] {
