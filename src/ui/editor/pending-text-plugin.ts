@@ -38,8 +38,8 @@ import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from 
  * 2. Each text keeps the content that it has replaced. So the document can be read without it at any time, for example to
  *    save it, and another author's changes can be made there.
  * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
- * 4. The writer's first change in a rewriting makes it their text: from then on it is saved as it stands, also while the
- *    model goes on, and a revision has the old passage.
+ * 4. The writer's first change in a rewriting makes it their text, also while the model goes on. `isSaved` says what follows.
+ * 5. What the writer hides from models stays hidden: if they hide a part of one version, all of the other is hidden too.
  */
 
 /** A place where a model's text will appear. */
@@ -66,7 +66,7 @@ const nothingPending: PendingState = { awaited: [], texts: [], acceptedParts: []
 const pendingTexts = new PluginKey<PendingState>('pendingTexts');
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
 
-export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
+export const PendingTexts = pluginExtension<PendingState>('pendingTexts', (editor) => ({
   key: pendingTexts,
   state: {
     init: () => nothingPending,
@@ -76,6 +76,13 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
     },
   },
   appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
+  view: () => ({
+    update({ state }, before) {
+      if (state.doc === before.doc || !savesRewriting(state) || savesRewriting(before)) return;
+      // The host has not saved the writer's change yet, so this is the old passage.
+      editor.emit('keepStep', { editor });
+    },
+  }),
   props: {
     decorations: (state) =>
       DecorationSet.create(
@@ -344,20 +351,25 @@ export const acceptedDocument = (state: EditorState, includedCallId?: string): N
 };
 
 /**
- * The document to be saved. New text of a model is included, and stays marked until the writer has decided. A rewritten
- * passage is saved in its old form until the writer accepts or changes the new one.
+ * Decides which version of a text is saved. New text is saved as it grows. A rewritten passage is saved in its old form until
+ * the writer accepts or changes the new one. With their first change in it, the new one takes its place, and the old one goes
+ * into a revision.
  */
+const isSaved = ({ doc }: EditorState, text: PendingText): boolean =>
+  !isRewriting(text) || isChanged(doc, text);
+
+const unsavedTexts = (state: EditorState): PendingText[] =>
+  pendingIn(state).texts.filter((text) => !isSaved(state, text));
+
+/** The document to be saved. New text stays marked until the writer has decided. */
 export function documentToSave(state: EditorState): Node {
   const newTexts = pendingIn(state).texts.filter((text) => !isRewriting(text));
   return withoutMarks(withoutPending(state.doc, unsavedTexts(state)), newTexts);
 }
 
-const unsavedTexts = (state: EditorState): PendingText[] =>
-  pendingIn(state).texts.filter((text) => isRewriting(text) && !isChanged(state.doc, text));
-
-/** Whether the document to be saved has a rewriting that revisions have to leave out. */
-export const holdsEditedRewriting = (state: EditorState): boolean =>
-  pendingIn(state).texts.some((text) => isRewriting(text) && isChanged(state.doc, text));
+/** Whether the document to be saved has a rewriting that the writer has not accepted. Revisions leave it out. */
+export const savesRewriting = (state: EditorState): boolean =>
+  pendingIn(state).texts.some((text) => isRewriting(text) && isSaved(state, text));
 
 /** Whether the writer has changed a text that still exists. */
 export const isEditedByWriter = (state: EditorState, callId: string): boolean =>

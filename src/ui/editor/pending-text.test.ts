@@ -177,6 +177,40 @@ test('a section that the writer has made of a part stays while the model goes on
   expect(`${tr.doc}`).toContain('collapsible(paragraph(aiInteraction("Nobody spoke.")))');
 });
 
+test.each<[change: string, isChange: boolean, make: (tr: Transform) => void]>([
+  ['a section around it', false, (tr) => wrapLines(tr, 'It rose', 'Nobody', 'collapsible')],
+  ['a quotation around it', true, (tr) => wrapLines(tr, 'It rose', 'Nobody', 'blockquote')],
+  ['a section around a part of it', true, (tr) => wrapLines(tr, 'Nobody', 'Nobody', 'collapsible')],
+  ['words beside it', false, (tr) => tr.insert(find(tr.doc, 'spoke.').to, schema.text(' Then'))],
+  ['words in it', true, (tr) => tr.insert(find(tr.doc, 'Nobody').to, schema.text(' ever'))],
+  [
+    'bold words',
+    true,
+    (tr) => tr.addMark(find(tr.doc, 'It').from, find(tr.doc, 'It').to, schema.mark('bold')),
+  ],
+  ['a heading', true, (tr) => tr.setBlockType(find(tr.doc, 'It').from, undefined, schema.nodes.heading!)],
+  ['another id', false, (tr) => tr.setNodeAttribute(find(tr.doc, 'It').from - 1, 'id', 'other')],
+])('%s is a change of the text: %s', (_, isChange, make) => {
+  const tr = new Transform(scene);
+  const text = write(tr, places['a whole paragraph']!, 'It rose.\n\nNobody spoke.');
+  make(tr);
+  expect(isChanged(tr.doc, text)).toBe(isChange);
+});
+function wrapLines(tr: Transform, first: string, last: string, type: string) {
+  const [$from, $to] = [first, last].map((words) => tr.doc.resolve(find(tr.doc, words).from));
+  tr.wrap($from!.blockRange($to)!, [{ type: schema.nodes[type]! }]);
+}
+
+test('a text in place of a passage of which the writer has hidden a part is hidden while it grows, and then removed whole', () => {
+  const section = { type: schema.nodes.collapsible!, attrs: { hideFromAi: true } };
+  const tr = new Transform(scene);
+  tr.wrap(tr.doc.resolve(find(tr.doc, 'Come').from).blockRange()!, [section]);
+  const doc = tr.doc;
+  const text = write(tr, passage(doc, 'The river', 'Then it fell'), 'It rose.\n\nNobody spoke.');
+  expect(visibleWords(tr.doc).join(' ')).toBe('The Weir .');
+  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
+});
+
 test.each(['New.', 'New.\n\nNewer'])(
   'a section that the writer hides stays hidden when %j is removed',
   (answer) => {
@@ -351,6 +385,36 @@ test('any text in place of any passage leaves all other words, and no trace when
     expect([seed, withoutPending(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
     pressKey();
     expect([seed, withoutPending(tr.doc, [text]).textContent]).toEqual([seed, own.doc.textContent]);
+  }
+});
+
+/** The words that models may read. */
+function visibleWords(doc: Node): string[] {
+  const words: string[] = [];
+  doc.descendants((node) => {
+    if (node.isTextblock) words.push(...node.textContent.split(' '));
+    return !node.attrs.hideFromAi;
+  });
+  return words;
+}
+
+test('no word of any passage can be read by models after the writer has hidden a part of its rewriting', () => {
+  for (let seed = 1; seed <= Number(process.env.SEEDS ?? 100); seed++) {
+    const { tr, own, text } = rewriteRandomly(seed);
+    // The first and the last word may be half in the passage.
+    const replaced = text.original.content.textBetween(0, text.original.size, ' ').split(' ').slice(1, -1);
+    const $last = tr.doc.resolve(piecesOf(tr.doc, 'call').at(-1)!.to);
+    const part = $last.blockRange($last, ({ type }) => /^(doc|collapsible|blockquote)$/.test(type.name))!;
+    tr.wrap(part, [{ type: schema.nodes.collapsible!, attrs: { hideFromAi: true } }]);
+    const changed = tr.doc;
+    const restored = withoutPending(changed, [text]);
+    restored.check();
+    expect([seed, restored.textContent]).toEqual([seed, own.doc.textContent]);
+    const others = visibleWords(changed);
+    const visible = visibleWords(restored).filter((word) => !others.includes(word));
+    expect([seed, visible.filter((word) => replaced.includes(word))]).toEqual([seed, []]);
+    changeAround(tr, [text], () => {});
+    expect([seed, tr.doc.toJSON()]).toEqual([seed, changed.toJSON()]);
   }
 });
 

@@ -2,6 +2,7 @@ import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tipt
 import { Selection } from '@tiptap/pm/state';
 import { ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
+import { isSameValue } from '#shared/same-value';
 import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
@@ -17,8 +18,8 @@ export interface PendingText {
   ways: { toStart: Way; toEnd: Way };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
-  /** Its form in the document until the writer changes it. */
-  form?: string;
+  /** The document in which the writer has not changed the text yet. */
+  unchanged: Node;
 }
 
 /** The number of blocks that the way leaves, and the number of those that it enters then. */
@@ -71,27 +72,79 @@ const lettersIn = ({ content }: Slice): string => content.textBetween(0, content
 /** Whether the text replaces words of the writer. */
 export const isRewriting = ({ original }: PendingText): boolean => lettersIn(original) !== '';
 
-/** Whether the writer has changed the text: its words, their format, or the blocks around them, such as a section. */
-export const isChanged = (doc: Node, { callId, form }: PendingText): boolean => formOf(doc, callId) !== form;
-
 /**
- * The words of a text and their format, in all blocks around them with their settings. The words beside them are left out,
- * and so is whether a section is folded.
+ * Whether the writer has changed the text: its words, their format, or the blocks that they stand in. The words beside it do
+ * not count, nor does a section around all of it, which the replaced passage would be in too.
  */
-function formOf(doc: Node, callId: string): string | undefined {
+export const isChanged = (doc: Node, { callId, unchanged }: PendingText): boolean =>
+  doc !== unchanged && !areAlike(blocksOf(doc, callId), blocksOf(unchanged, callId));
+
+/** The blocks of a text, cut off at its first and its last word. */
+function blocksOf(doc: Node, callId: string): Fragment {
   const words = wordsOf(doc, callId);
-  const leaveOut = (name: string, value: unknown) => (/^(id|collapsed)$/.test(name) ? undefined : value);
-  return words && JSON.stringify(doc.cut(words.from, words.to), leaveOut);
+  let { content } = words ? doc.cut(words.from, words.to) : doc.type.create();
+  while (content.childCount === 1 && isSection(content.firstChild!)) content = content.firstChild!.content;
+  return content;
 }
 
-/** Inserts the first words of a text. */
+/** Compares blocks without their ids, and without whether they are folded. Most of them are the same objects. */
+const areAlike = (some: Fragment, others: Fragment): boolean =>
+  some === others ||
+  (some.childCount === others.childCount &&
+    some.content.every((node, index) => isAlike(node, others.child(index))));
+
+function isAlike(one: Node, other: Node): boolean {
+  if (one === other || one.isText) return one.eq(other);
+  const settingsOf = ({ attrs: { id, collapsed, ...settings } }: Node) => settings;
+  return (
+    one.type === other.type &&
+    isSameValue(settingsOf(one), settingsOf(other)) &&
+    areAlike(one.content, other.content)
+  );
+}
+
+const isSection = ({ type }: Node) => type.name === 'collapsible';
+
+/** The sections hidden from models that hold a range or a part of it. */
+function hidingSections(doc: Node, { from, to }: DocumentRange) {
+  const sections: { section: Node; holdsAll: boolean }[] = [];
+  doc.nodesBetween(from, to, (node, position) => {
+    const holdsAll = position < from && to < position + node.nodeSize;
+    if (node.attrs.hideFromAi) sections.push({ section: node, holdsAll });
+  });
+  return sections;
+}
+
+/** The section in which the writer has hidden a text or a part of it since the model has put it there. */
+function findHiding(doc: Node, { callId, unchanged }: PendingText): Node | undefined {
+  if (doc === unchanged) return undefined;
+  const [now, before] = [doc, unchanged].map((each) => hidingSections(each, wordsOf(each, callId)!));
+  return now!.length > before!.length ? now!.at(-1)!.section : undefined;
+}
+
+function isHidden(doc: Node, { from, to }: DocumentRange): boolean {
+  let hasVisibleWords = false;
+  doc.nodesBetween(from, to, (node) => {
+    hasVisibleWords ||= node.isText;
+    return !node.attrs.hideFromAi;
+  });
+  return !hasVisibleWords;
+}
+
+/** Puts blocks into a section with the settings of another one. */
+const intoSection = ({ type, attrs }: Node, blocks: Node): Node =>
+  blocks.copy(Fragment.from(type.create({ ...attrs, id: null }, blocks.content)));
+
+/** Inserts the first words of a text. If the writer has hidden a part of the passage meanwhile, the text is hidden too. */
 export function beginText(tr: Transform, passage: DocumentRange, callId: string, written: Node): PendingText {
-  const step = replacePassage(tr.doc, passage, [written], callId);
+  const hiding = hidingSections(tr.doc, passage).find(({ holdsAll }) => !holdsAll);
+  const blocks = hiding ? intoSection(hiding.section, written) : written;
+  const step = replacePassage(tr.doc, passage, [blocks], callId);
   const { from, to, slice } = step;
   const original = tr.doc.slice(from, to);
   tr.step(step);
   const ways = waysIn(tr.doc, callId, { from, to: from + slice.size });
-  return { callId, written, original, ways, form: formOf(tr.doc, callId) };
+  return { callId, written, original, ways, unchanged: tr.doc };
 }
 
 /** Shows a longer version of a text. */
@@ -117,7 +170,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const begun = beginText(next, restoreOriginal(next, text)!, callId, written);
   const sizeBehind = next.doc.content.size - changedRanges(next).at(-1)!.to;
   tr.step(difference(doc, next.doc, sizeBehind));
-  return begun;
+  return { ...begun, unchanged: tr.doc };
 }
 
 /** Adds the new words of a text behind those that the writer has changed. */
@@ -186,11 +239,15 @@ function enterBlocks($at: ResolvedPos, side: -1 | 1, count = Infinity): number {
   return enterBlocks($at.doc.resolve($at.pos + side), side, count - 1);
 }
 
-/** Removes the text, and restores the passage that it replaced. Returns the range of the passage. */
+/**
+ * Removes the text, and restores the passage that it replaced. If the writer has hidden a part of the text, the passage is
+ * hidden, because nobody knows which of its words say the same. Returns the range of the passage.
+ */
 export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange | undefined {
   const place = placeOf(tr.doc, text);
   if (!place) return undefined;
   const { from, to } = place;
+  const hiding = isRewriting(text) ? findHiding(tr.doc, text) : undefined;
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
   const original = withPresentSettings(text.original, tr.doc.resolve(to));
   const nextStep = tr.steps.length;
@@ -200,7 +257,18 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
   const start = Math.min(enterBlocks(tr.doc.resolve(from), 1), $end.pos);
-  return { from: start, to: Math.max(enterBlocks($end, -1), start) };
+  const passage = { from: start, to: Math.max(enterBlocks($end, -1), start) };
+  const restored = { from, to: $end.pos };
+  if (!hiding || isHidden(tr.doc, restored)) return passage;
+  hide(tr, restored, hiding);
+  return { from: passage.from + 1, to: passage.to + 1 };
+}
+
+/** Wraps the blocks of a range in a section with the settings of another one. */
+function hide(tr: Transform, { from, to }: DocumentRange, { type, attrs }: Node) {
+  const canHold = (node: Node) => node.type.contentMatch.matchType(type) !== null;
+  const blocks = tr.doc.resolve(from).blockRange(tr.doc.resolve(to), canHold)!;
+  tr.wrap(blocks, [{ type, attrs: { ...attrs, id: null } }]);
 }
 
 /** The blocks that go on behind a passage keep their present settings: the writer may have hidden such a section. */

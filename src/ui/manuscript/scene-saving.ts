@@ -5,7 +5,7 @@ import { packKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { isSameValue } from '#shared/same-value';
 import { documentJson } from '../editor/editor-value';
-import { acceptedDocument, holdsEditedRewriting } from '../editor/pending-text-plugin';
+import { acceptedDocument, savesRewriting } from '../editor/pending-text-plugin';
 import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
@@ -31,7 +31,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     isTyped: ({ actionType, groupId }) => actionType === 'scene.content.revision' && !groupId,
     async save(content, change) {
       needsRevision.current = true;
-      const hasRewriting = editor && holdsEditedRewriting(editor.state);
+      const hasRewriting = editor && savesRewriting(editor.state);
       const textForRevision = hasRewriting ? documentJson(acceptedDocument(editor.state)) : undefined;
       const edit = { ...change.edit, textForRevision };
       const { data } = await bridge.scenes.update(sceneId, packKnownText({ content, ...change, edit }));

@@ -10,7 +10,6 @@ import {
   awaitText,
   endRewritingInParts,
   endText,
-  holdsEditedRewriting,
   isByModel,
   isEditedByWriter,
   pendingWords,
@@ -108,8 +107,6 @@ export class TextRun {
   private isPlaced = false;
   /** Whether the writer has typed or clicked somewhere in the editor since the model began. */
   private isWriterElsewhere = false;
-  /** Whether a revision has the passage whose rewriting the writer has changed. */
-  private isPassageKept = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private drawingTime = 0;
   private stopModel: (() => void) | undefined;
@@ -262,11 +259,6 @@ export class TextRun {
     // The writer's undo history leaves out what others change.
     if (transaction.getMeta('addToHistory') !== false) this.isWriterElsewhere ||= docChanged || selectionSet;
     if (!docChanged) return;
-    // The rewriting is saved in place of the passage from now on. A power cut must not delete that.
-    if (!this.isPassageKept && holdsEditedRewriting(editor.state)) {
-      this.isPassageKept = true;
-      editor.emit('keepStep', { editor });
-    }
     const isLost = this.options.keepsPartialText && !this.options.findPlace(editor.state.doc);
     // Prose stays when the writer deletes its beat. Their next undo restores the beat.
     if (isLost) queueMicrotask(() => this.keep({ isStep: false }));
