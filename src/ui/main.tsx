@@ -1,6 +1,7 @@
 import './shell/fonts.css';
 // All pages need it: it receives each key and click before them.
 import './kit/keys/input';
+import './kit/keys/dropped-words';
 import { createRoot } from 'react-dom/client';
 import { createHashRouter, RouterProvider } from 'react-router';
 import { texts } from './i18n';

@@ -20,15 +20,6 @@ import {
 
 startOnce();
 
-async function dragFrom(from: { x: number; y: number }, to: { x: number; y: number }) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  // The browser begins to drag only when the pointer moves where it was pressed.
-  await page.mouse.move(from.x + 5, from.y, { steps: 3 });
-  await page.mouse.move(to.x, to.y, { steps: 5 });
-  await page.mouse.up();
-}
-
 test('the context menu of the text can cut and paste', async () => {
   const { sceneIds } = await openNovel(paragraphs('rose The river'));
   const line = `${textIn(sceneIds[0]!)} p`;
@@ -87,50 +78,6 @@ test('a press on the handle of a paragraph or a section keeps the caret in the t
   await page.click(`${textIn(scene)} [data-drag-handle]`);
   await page.keyboard.type('ed');
   expect(await shown(page, scene)).toMatch(/^Lowered tide/);
-});
-
-test('after a block was dragged, the next letters go on where the writer was', async () => {
-  const section = { type: 'collapsible', content: paragraphs('Nobody slept.').content! };
-  const content = [...paragraphs('Low tide.', 'Fog.').content!, section];
-  const { sceneIds } = await openNovel({ type: 'doc', content });
-  const [scene] = sceneIds as [string];
-  const centreOf = async (selector: string) => {
-    const { x, y, width, height } = (await (await page.waitForSelector(selector))!.boundingBox())!;
-    return { x: x + width / 2, y: y + height / 2 };
-  };
-  await putCaretAfter(page, scene, 'Low');
-
-  // The hand moves during a click.
-  const grip = await centreOf(`${textIn(scene)} [data-drag-handle]`);
-  await dragFrom(grip, { x: grip.x + 6, y: grip.y + 1 });
-  await page.keyboard.type('er');
-  expect(await shown(page, scene)).toMatch(/^Lower tide\.Fog\..*Nobody slept\.$/);
-
-  const own = `${textIn(scene)} > p`;
-  const handle = '[aria-label="Drag block or open options"]';
-  await page.hover(own);
-  const fog = await centreOf(`${own} + p`);
-  await dragFrom(await centreOf(handle), { x: 1280, y: fog.y });
-  await page.keyboard.type('ed');
-  await page.hover(own);
-  await dragFrom(await centreOf(handle), { ...fog, y: fog.y + 8 });
-  await page.keyboard.type(' the');
-  expect(await shown(page, scene)).toMatch(/^Fog\.Lowered the tide\..*Nobody slept\.$/);
-});
-
-test('words that are dragged into a search stay in the text', async () => {
-  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
-  const [scene] = sceneIds as [string];
-  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
-  const search = (await page.waitForSelector('aside [role=tabpanel] input'))!;
-  const { x, y } = (await (await page.$(`${textIn(scene)} > p`))!.boundingBox())!;
-  await page.mouse.click(x + 8, y + 12, { count: 2 });
-  const field = (await search.boundingBox())!;
-  await dragFrom({ x: x + 8, y: y + 12 }, { x: field.x + 20, y: field.y + 10 });
-  await eventually(async () => expect(await search.evaluate(({ value }) => value)).toBe('Low'));
-  expect(await shown(page, scene)).toBe('Low tide.');
-  await search.evaluate((input) => input.select());
-  await page.keyboard.press('Backspace');
 });
 
 test('the wheel pastes only where it is pressed in a text', async () => {

@@ -54,6 +54,7 @@ export function CollapsibleSectionView({ editor, node, getPos, updateAttributes 
   ];
   return (
     <BlockFrame
+      id={node.attrs.id}
       borderStyle="dashed"
       borderColor={border}
       backgroundColor={background}

@@ -5,7 +5,7 @@ import { DEFAULT_LABEL_COLOR } from '#shared/records/labels';
 import { asElement, flagAttribute, textAttribute } from './block-attributes';
 import { blockView } from './block-view';
 import { CollapsibleSectionView } from './CollapsibleSectionView';
-import { isDragging } from './drag-between-editors';
+import { draggedFrom } from './drag-between-editors';
 import { isWithin } from './transactions';
 
 /** A named, coloured section that the writer can fold away, hide from the AI or leave out of the word count. */
@@ -35,7 +35,7 @@ export const Collapsible = Node.create({
         props: {
           // Also called for what is dropped, which may be far from the caret.
           transformPasted: (slice, { state }) =>
-            !isDragging() && isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
+            !draggedFrom() && isWithin(state.selection.$from, 'collapsible') ? withoutSections(slice) : slice,
         },
       }),
     ];

@@ -1,9 +1,8 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { closeHistory, undo } from '@tiptap/pm/history';
-import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state';
+import { type EditorState, NodeSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { DragEvent } from 'react';
-import { writingPlace } from '../kit/keys/writing-place';
 import { announce } from '../kit/window-events';
 import { documentJson, forgetHistory } from './editor-value';
 import { acceptedDocument } from './pending-text-plugin';
@@ -33,14 +32,29 @@ export function dragBlock({ dataTransfer, target }: DragEvent, view: EditorView,
   target.addEventListener('dragend', end, { once: true });
 }
 
-/** Whether text of an editor is being dragged or dropped. */
-export const isDragging = () => Boolean(source?.dragging);
+/** The editor in which the drag began, while any of its text is dragged. */
+export const draggedFrom = () => (source?.dragging ? source : undefined);
 
 /** The block that is dragged by its handle. The editor library keeps its selection in `node`. */
-const draggedBlock = () => (source?.dragging as { node?: Selection } | undefined)?.node;
+export const draggedBlock = () => (source?.dragging as { node?: NodeSelection } | undefined)?.node;
 
-/** The place of the writer's caret in a dropped block, with which it moves. */
-let caretInBlock: number | undefined;
+/** Whether a drop leaves the dragged text where it was. A field without formatting, such as a summary, takes a copy. */
+export const isCopied = ({ ctrlKey, altKey }: MouseEvent, { state }: EditorView) =>
+  ctrlKey || altKey || !state.schema.nodes.heading;
+
+const isField = (target: EventTarget | null): target is HTMLElement =>
+  target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+
+/** Whether words are dragged over the title of a section, which takes them like any other title. */
+const isForTitle = (_: EditorView, { target }: Event) => isField(target) && !draggedBlock();
+
+/** A whole block is no title and no search. Over the title of a section, it is dropped into the section. */
+function keepOutOfFields(event: globalThis.DragEvent) {
+  if (!draggedBlock() || !isField(event.target) || event.target.closest('.ProseMirror')) return;
+  event.preventDefault();
+  event.dataTransfer!.dropEffect = 'none';
+}
+for (const name of ['dragover', 'drop'] as const) globalThis.window?.addEventListener(name, keepOutOfFields);
 
 const editorOf = ({ dom }: EditorView) => (dom as TiptapEditorHTMLElement).editor!;
 const textOf = (state: EditorState) => documentJson(acceptedDocument(state));
@@ -50,40 +64,25 @@ const textOf = (state: EditorState) => documentJson(acceptedDocument(state));
  * step of the story, also when one of the editors has closed.
  */
 export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
-  /** A hand that moves during a click drops the block where it was. An undo of that would do nothing. */
-  filterTransaction: (tr, { doc }) => tr.getMeta('uiEvent') !== 'drop' || !tr.doc.eq(doc),
-  /** The library selects a dropped block, and the next letter would replace it. The caret stays where the writer was. */
-  appendTransaction([drop], before, { doc, selection, tr }) {
-    if (drop!.getMeta('uiEvent') !== 'drop' || !draggedBlock()) return null;
-    return tr.setSelection(
-      caretInBlock === undefined
-        ? before.selection.map(doc, drop!.mapping)
-        : Selection.near(doc.resolve(selection.from + caretInBlock)),
-    );
-  },
   props: {
+    dragCopies: ({ ctrlKey, altKey }) => ctrlKey || altKey,
     handleDOMEvents: {
       dragstart(view) {
         source = view;
       },
-      // The browser moves words into a field of another kind, such as a search. They are copied instead.
-      beforeinput(_, event) {
-        if (event.inputType === 'deleteByDrag') event.preventDefault();
+      dragenter: isForTitle,
+      dragover(view, event) {
+        if (!isForTitle(view, event)) return false;
+        // The library draws a line where it would insert the words, and removes it when they leave the text.
+        requestAnimationFrame(() => view.dom.dispatchEvent(new DragEvent('dragleave')));
+        return true;
       },
+      drop: isForTitle,
     },
     handleDrop(target, event) {
-      const from = source;
-      if (!from?.dragging) return false;
-      const isCopied = event.ctrlKey || event.altKey;
-      const block = draggedBlock();
-      const { head } = from.state.selection;
-      const isInBlock = block && from.hasFocus() && head > block.from && head < block.to;
-      caretInBlock = isInBlock && !isCopied ? head - block.from : undefined;
-      // The library moves the focus to the text in which it drops a block.
-      const place = block && caretInBlock === undefined && !target.hasFocus() ? writingPlace() : undefined;
-      queueMicrotask(() => place?.enter());
-      if (from === target || isCopied) return false;
-      const dragged = block ?? from.state.selection;
+      const from = draggedFrom();
+      if (!from || from === target || isCopied(event, target)) return false;
+      const dragged = draggedBlock() ?? from.state.selection;
       const [giving, taking] = [editorOf(from), editorOf(target)];
       // Words typed in the target become a step of the story first, because its editor forgets its own steps.
       taking.emit('keepStep', { editor: taking });

@@ -1067,7 +1067,7 @@ describe('the toolbar over a selection', () => {
     expect(shown).not.toBeNull();
   });
 
-  test('returns after the selected text was dragged to another place', async () => {
+  test('returns for the next selection after selected text was dragged to another place', async () => {
     await open({ value: doc(paragraph('one two'), paragraph('three')) });
     await withEditor((editor) => editor.commands.setTextSelection({ from: 1, to: 4 }));
     await page.waitForSelector('[role=toolbar]');
@@ -1083,8 +1083,9 @@ describe('the toolbar over a selection', () => {
     await settle();
     expect(await page.$('[role=toolbar]')).toBeNull();
     await page.mouse.up();
-    await page.waitForSelector('[role=toolbar]');
     expect(await plainText()).toBe(' two|threeone');
+    await press('Shift+ArrowLeft');
+    await page.waitForSelector('[role=toolbar]');
   });
 });
 

@@ -10,6 +10,7 @@ import { AiInteraction } from './ai-interaction';
 import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { BlurredSelection } from './blurred-selection';
+import { CaretAfterDrop } from './caret-after-drop';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
@@ -127,6 +128,7 @@ export function buildEditorExtensions({
     EnterKey,
     FoldedBlocks,
     DragBetweenEditors,
+    CaretAfterDrop,
     // Entities such as `&shy;` are characters only in the cleaned HTML, and the last extension cleans first.
     PastedLetters,
     PastedHtml,

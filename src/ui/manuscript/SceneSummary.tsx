@@ -112,6 +112,8 @@ function SummaryField({ scene, summary, isRead, isAwaited, ...field }: SummaryFi
       tabIndex={0}
       className="summary-text"
       onPointerEnter={() => setAttention('near')}
+      // The pointer enters nothing while it drags words.
+      onDragEnter={() => setAttention('near')}
       // The editor replaces this element and takes the focus. The browser's own focus change would remove it again.
       onMouseDown={(event) => {
         event.preventDefault();

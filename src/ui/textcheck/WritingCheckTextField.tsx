@@ -4,6 +4,7 @@ import { Slice } from '@tiptap/pm/model';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { UndoDirection } from '#shared/records/undo';
+import { CaretAfterDrop } from '../editor/caret-after-drop';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
 import { historyStep } from '../editor/library-internals';
@@ -132,6 +133,7 @@ function createEditor(latest: { current: Latest }): Editor {
       PastedLines,
       PastedHtml,
       UndoSteps,
+      CaretAfterDrop,
       Spellcheck,
       GrammarCheck,
       SearchHighlight,

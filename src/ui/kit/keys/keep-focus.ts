@@ -58,8 +58,11 @@ export function keepFocus(event: MouseEvent) {
   if (pressed.matches(select)) ignoreFocus(pressed);
 }
 
-/** Keeps a pressed select from focusing itself. The menu that it opens would return the focus there. */
-function ignoreFocus(element: HTMLOrSVGElement) {
+/**
+ * Keeps an element from taking the focus for a moment. The menu of a pressed select would return it there, and a text takes
+ * it when a block is dropped there.
+ */
+export function ignoreFocus(element: HTMLOrSVGElement) {
   element.focus = () => {};
   setTimeout(() => Reflect.deleteProperty(element, 'focus'));
 }
