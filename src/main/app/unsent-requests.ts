@@ -23,21 +23,21 @@ const SAVING_TIMEOUT_MS = 5000;
  */
 export class UnsentRequests {
   private readonly requests = new Map<Page, Map<string, UnsentRequest>>();
+  /** The last text that a page has sent with each key. The next one is sent as its difference to it. */
+  private readonly texts = new WeakMap<Page, Map<string, unknown>>();
   private readonly answers = new Map<string, (isSaved: boolean) => void>();
   private saves: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly router: Router) {
     // A page that has loaded again can no longer send what it had to save before.
     router.onMessage(unsentRequests.begin, (_, page) => this.saveAllOf(page));
-    router.onMessage(unsentRequests.keep, ({ key, channel, payload }, page) => {
+    router.onMessage(unsentRequests.keep, ({ key, channel, payload, change }, page) => {
+      const texts = this.texts.get(page) ?? new Map<string, unknown>();
+      const content = change ? replaceBlocks(texts.get(key), change) : payload.data?.content;
+      this.texts.set(page, texts.set(key, content));
       // The text that the writer started from is sent as its difference to the new one.
-      const data = payload.data && unpackKnownText(payload.data);
+      const data = payload.data && unpackKnownText({ ...payload.data, ...(change && { content }) });
       this.requestsOf(page).set(key, { channel, payload: { ...payload, ...(data && { data }) } });
-    });
-    router.onMessage(unsentRequests.change, ({ key, ...change }, page) => {
-      const data = this.requestsOf(page).get(key)?.payload.data;
-      // The program may have saved the request already, since it is about to end.
-      if (data) data.content = replaceBlocks(data.content, change);
     });
     router.onMessage(unsentRequests.forget, (key, page) => this.requestsOf(page).delete(key));
     router.onMessage(unsentRequests.answer, ({ id, isSaved }) => this.answers.get(id)?.(isSaved));

@@ -11,9 +11,8 @@ export interface UnsentRequest {
 export const unsentRequests = area('unsent-requests', {
   /** Tells that the page has loaded again and has no unsent requests. */
   begin: message<void>(),
-  keep: message<UnsentRequest & { key: string }>(),
-  /** Changes the text of a request. */
-  change: message<ChangedBlocks & { key: string }>(),
+  /** With `change`, the text is the one that the page has sent last with this key, after this change. */
+  keep: message<UnsentRequest & { key: string; change?: ChangedBlocks }>(),
   /** Removes a request that was sent or is no longer wanted. */
   forget: message<string>(),
   /** Asks a page to save now, with the id of its answer. */

@@ -3,33 +3,39 @@ import { isSameValue } from '../same-value';
 import type { DocumentNode, EditorDocument } from './document';
 
 /**
- * The difference between two texts: these blocks replace the blocks `from` to `to` of the first one. A page sends this
- * instead of a text of which the program has another version, because a long text takes long to send.
+ * A text as its difference to another one: new blocks, and ranges of blocks that both have. A page sends this instead of a
+ * text of which the program has another version, because a long text takes long to send.
  */
-export interface ChangedBlocks {
-  from: number;
-  to: number;
-  blocks: DocumentNode[];
-}
+export type ChangedBlocks = (DocumentNode | [from: number, to: number])[];
 
 /** Compares two texts; undefined if either has no blocks at all. */
 export function compareBlocks(before: unknown, now: unknown): ChangedBlocks | undefined {
   const was = (before as EditorDocument | null | undefined)?.content;
   const is = (now as EditorDocument | null | undefined)?.content;
   if (!was || !is) return undefined;
-  let from = 0;
-  while (from < Math.min(was.length, is.length) && isSameValue(was[from], is[from])) from += 1;
-  let [to, newTo] = [was.length, is.length];
-  while (to > from && newTo > from && isSameValue(was[to - 1], is[newTo - 1])) {
-    to -= 1;
-    newTo -= 1;
+  const idOf = (block: DocumentNode | undefined) => block?.attrs?.id;
+  let places: Map<unknown, number> | undefined;
+  const findPlace = (id: unknown) => {
+    places ??= new Map(was.map((block, index) => [idOf(block), index]));
+    return places.get(id);
+  };
+  const changed: ChangedBlocks = [];
+  let next = 0;
+  for (const block of is) {
+    const place = idOf(was[next]) === idOf(block) ? next : findPlace(idOf(block));
+    if (place !== undefined) next = place + 1;
+    const last = changed.at(-1);
+    if (place === undefined || !isSameValue(was[place], block)) changed.push(block);
+    else if (Array.isArray(last) && last[1] === place) last[1] = next;
+    else changed.push([place, next]);
   }
-  return { from, to, blocks: is.slice(from, newTo) };
+  return changed;
 }
 
-export function replaceBlocks(text: unknown, { from, to, blocks }: ChangedBlocks): EditorDocument {
+export function replaceBlocks(text: unknown, changed: ChangedBlocks): EditorDocument {
   const { content = [] } = text as EditorDocument;
-  return { type: 'doc', content: content.toSpliced(from, to - from, ...blocks) };
+  const blocks = changed.flatMap((part) => (Array.isArray(part) ? content.slice(...part) : part));
+  return { type: 'doc', content: blocks };
 }
 
 /** A change of a record with its text. */

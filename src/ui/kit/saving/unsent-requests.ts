@@ -1,10 +1,11 @@
 import type { Request } from '#shared/channels/define';
 import type { UnsentRequest } from '#shared/channels/unsent-requests';
 import { compareBlocks, packKnownText } from '#shared/documents/changed-blocks';
-import { isSameValue } from '#shared/same-value';
 import { bridge } from '../bridge';
 
-const kept = new Map<string, UnsentRequest>();
+const kept = new Set<string>();
+/** The last text of each request. The program has it too. */
+const texts = new Map<string, unknown>();
 
 /** `requestOf(scenes.update, id, { summary })`: the request that the bridge would send. */
 export const requestOf = <Args extends unknown[]>(
@@ -16,14 +17,13 @@ export const requestOf = <Args extends unknown[]>(
 /** Gives the program a copy of an unsent request. It is called for every key, so only changed blocks of a text are sent. */
 export function keepRequest(key: string, request: UnsentRequest | undefined) {
   if (!request) return forgetRequest(key);
-  const { channel, payload } = request;
-  const { content: before, ...othersBefore } = kept.get(key)?.payload.data ?? {};
-  const { content: now, ...others } = payload.data ?? {};
-  kept.set(key, request);
-  const change = isSameValue(othersBefore, others) && compareBlocks(before, now);
-  if (change) return bridge.unsentRequests.change({ key, ...change });
-  const data = payload.data && packKnownText(payload.data);
-  bridge.unsentRequests.keep({ key, channel, payload: { ...payload, ...(data && { data }) } });
+  kept.add(key);
+  const { data } = request.payload;
+  const change = compareBlocks(texts.get(key), data?.content);
+  texts.set(key, data?.content);
+  const packed = data && { ...packKnownText(data), ...(change && { content: undefined }) };
+  const payload = { ...request.payload, ...(packed && { data: packed }) };
+  bridge.unsentRequests.keep({ ...request, key, payload, change });
 }
 
 export function forgetRequest(key: string) {
