@@ -37,10 +37,18 @@ export function overrideBrowserDefaults() {
   addEventListener('drop', keepPage);
 }
 
-/** Ignores files that are dropped outside a file input. The browser would open them in place of the page. */
+/**
+ * Ignores files and links that are dropped where nothing takes them. The browser would open them, in place of the page or in a
+ * window of its own.
+ */
 function keepPage(event: DragEvent) {
-  const takesFiles = event.target instanceof HTMLInputElement && event.target.type === 'file';
-  if (event.dataTransfer?.types.includes('Files') && !takesFiles) event.preventDefault();
+  const { target, dataTransfer, defaultPrevented } = event;
+  if (defaultPrevented || !dataTransfer) return;
+  const holds = (type: string) => dataTransfer.types.includes(type);
+  const takesFiles = target instanceof HTMLInputElement && target.type === 'file';
+  if (holds('Files') ? takesFiles : isEditable(target) && holds('text/plain')) return;
+  event.preventDefault();
+  dataTransfer.dropEffect = 'none';
 }
 
 /** Reports the pointer's position at most once a frame: a layer always, the page below only while the host asks for it. */

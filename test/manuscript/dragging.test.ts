@@ -1,6 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import type { KeyInput } from 'puppeteer-core';
-import { expect, test } from 'vitest';
+import type { KeyInput, Target } from 'puppeteer-core';
+import { expect, onTestFinished, test } from 'vitest';
 import type { EditorDocument } from '#shared/documents/index';
 import { eventually } from '../support/waiting';
 import {
@@ -9,6 +9,7 @@ import {
   page,
   paragraphs,
   pressWithControl,
+  program,
   putCaretAfter,
   shown,
   startOnce,
@@ -242,4 +243,38 @@ test.each([
   await eventually(async () => expect((await content()).replace('\u00a0', ' ')).toBe(expected));
   expect(await shown(page, sceneIds[0]!)).toContain('Fog rose.');
   if (selector.startsWith('aside')) for (const _letter of expected) await page.keyboard.press('Backspace');
+});
+
+test.each([
+  [
+    'a link',
+    {
+      items: ['text/uri-list', 'text/plain'].map((mimeType) => ({ mimeType, data: 'https://example.com/' })),
+    },
+  ],
+  ['a file', { items: [], files: [import.meta.filename] }],
+])('%s from another window is not opened', async (_, data) => {
+  const [scene] = (await openScenes()).sceneIds as [string];
+  const opened: string[] = [];
+  const note = (target: Target) => opened.push(target.url());
+  program.browser.on('targetcreated', note);
+  onTestFinished(() => void program.browser.off('targetcreated', note));
+  const address = page.url();
+  const session = await page.createCDPSession();
+  const drop = async (point: Point, dropped: object) => {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await session.send('Input.dispatchDragEvent', {
+        type,
+        ...point,
+        data: { items: [], dragOperationsMask: 1, ...dropped },
+      });
+  };
+  await drop(await centreOf('aside'), data);
+  await drop(await centreOf('[aria-label="Chapter title"]'), { ...data, items: data.items.slice(0, 1) });
+  await drop(await behind('Fog'), {
+    items: [{ mimeType: 'text/html', data: '<script>x</script><b>gy</b>' }],
+  });
+  await page.keyboard.type(' night');
+  await eventually(async () => expect(await shown(page, scene)).toContain('Foggy night rose.'));
+  expect([page.url(), ...opened]).toEqual([address]);
 });
