@@ -167,6 +167,13 @@ test('a check setting that is changed right after the language of the novel leav
   });
 });
 
+test('a writer who asks for language data learns that none is published yet', async () => {
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await choose('Spellcheck languages', 'Ukrainian');
+  await see('No language data is published yet.');
+  await page.keyboard.press('Escape');
+});
+
 test('a setting that is changed back during its save stays changed back', async () => {
   await call('novels.update', novelId, { tense: 'past' });
   await program.go(`/novels/${novelId}/settings/writing`);

@@ -513,6 +513,25 @@ test('the title of a chapter stands above its text in a wide window, also withou
   await page.click('[data-testid="outline-toggle"]');
 });
 
+test('the divider below a short scene is in the middle, however long its summary is', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  await call('scenes.update', sceneIds[0]!, { summary: longNight.join(' ') });
+  await page.waitForFunction(
+    (id) => document.querySelector(`#scene-${id} .scene-summary`)?.textContent.includes('Line 39'),
+    {},
+    sceneIds[0],
+  );
+  const gaps = await page.evaluate(() => {
+    const [above, below] = [...document.querySelectorAll('.scene-text .ProseMirror')];
+    const divider = document.querySelector('.divider-diamond')!.getBoundingClientRect().top;
+    return {
+      above: divider - above!.getBoundingClientRect().bottom,
+      below: below!.getBoundingClientRect().top - divider,
+    };
+  });
+  expect(Math.abs(gaps.above - gaps.below)).toBeLessThan(5);
+});
+
 test('the end of a summary that is higher than the window is reached without leaving the start of the scene', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight, ...longNight, ...longNight));
   await call('scenes.update', sceneIds[0]!, { summary: [...longNight, ...longNight].join('\n') });

@@ -14,7 +14,7 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.row': { display: 'flex', gap: 3 },
   '.main-column': { flex: '1 1 0', minWidth: 0 },
   // Longer lines would be hard to read.
-  '.main-column > *': { maxWidth: 912, mx: 'auto' },
+  '.main-column > *': { width: '100%', maxWidth: 912, mx: 'auto' },
   '.outline-column': { flex: '0 0 25%', minWidth: 190 },
   // The outline of a new scene comes a moment later. Its room is there before, so that it does not move the buttons below.
   '.scene .outline-column': { minHeight: 180 },
@@ -27,9 +27,16 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     borderRadius: 3,
     backgroundColor: 'background.paper',
   },
-  // The padding belongs to the editor, so that a click on it sets the caret. A short text is as high as its outline, so
-  // that the divider below is in the middle.
-  '.scene-text .ProseMirror': { py: 4, minHeight: 178 },
+  // The padding belongs to the editor, so that a click on it sets the caret.
+  '.scene-text .ProseMirror': { py: 4, minHeight: 118 },
+  // A short text is as high as its outline, so that the divider below is in the middle.
+  '.scene .main-column, .scene-text, .scene-text > div, .scene-text > div > :last-child': {
+    display: 'flex',
+    flexDirection: 'column',
+  },
+  '.scene-text, .scene-text > div, .scene-text > div > :last-child, .scene-text .ProseMirror': {
+    flexGrow: 1,
+  },
   '.scene-subtitle': {
     display: 'block',
     width: '100%',
@@ -114,12 +121,15 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '.row': '.outline-panel > .MuiButton-root, .scene-menus, .MuiChip-deleteIcon',
   }),
 
-  // In a narrow place, the outline is above the text instead of beside it.
+  // In a narrow place, the outline is below the text instead of beside it.
   '@container (max-width: 640px)': {
     '.scene-text .ProseMirror, .scene-subtitle, .chapter-heading': { px: 3 },
     '.outline-column': { flex: 'none', minWidth: 0 },
     '.scene .outline-column': { minHeight: 128 },
     '.row.scene': { flexDirection: 'column', gap: 0 },
-    '.scene .outline-panel': { position: 'static', px: 3 },
+    '.scene .outline-panel': { position: 'static', px: 3, pb: 0 },
+    // The title of an act is in the middle of the page, so the menu of the act takes no room beside it.
+    '.act > .row': { position: 'relative' },
+    '.act > .row > .outline-column': { position: 'absolute', top: 0, right: 0 },
   },
 });

@@ -2,7 +2,6 @@ import { Box, ButtonBase } from '@mui/material';
 import { keyframes, type Theme } from '@mui/material/styles';
 import { useTexts } from '../i18n/use-texts';
 import { inWideBar, noDrag } from '../kit/bars/WindowTitleBar';
-import { Tooltip } from '../kit/look/Tooltip';
 import { useSavingStatus } from '../kit/saving/SavingStatusProvider';
 import { type IndicatedJob, type IndicatorState, indicatorLabel, indicatorState } from './ai-status';
 import { useProviderStatuses } from './provider-statuses';
@@ -16,21 +15,19 @@ export function AiStatusButton({ jobs, onClick }: { jobs: IndicatedJob[]; onClic
   const label = indicatorLabel(translate, state);
   if (!providers && !error && state.name !== 'busy') return null;
   return (
-    <Tooltip title={label}>
-      <ButtonBase
-        aria-label={label}
-        data-testid="app-state-indicator"
-        data-saving-status={globalStatus}
-        onClick={onClick}
-        sx={pill}
-      >
-        <Box sx={{ ...dot, ...dotLooks[state.name] }} />
-        <Box component="span" sx={textStyle}>
-          {label}
-        </Box>
-        {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
-      </ButtonBase>
-    </Tooltip>
+    <ButtonBase
+      aria-label={label}
+      data-testid="app-state-indicator"
+      data-saving-status={globalStatus}
+      onClick={onClick}
+      sx={pill}
+    >
+      <Box sx={{ ...dot, ...dotLooks[state.name] }} />
+      <Box component="span" sx={textStyle}>
+        {label}
+      </Box>
+      {state.name === 'blocked' && <Box sx={badge}>{state.blockedJobs.length}</Box>}
+    </ButtonBase>
   );
 }
 

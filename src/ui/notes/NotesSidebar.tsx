@@ -43,7 +43,7 @@ interface NotesBarProps {
 const NotesBar = memo(function NotesBar({ order, onOrder, onCreated }: NotesBarProps) {
   const translate = useTexts();
   return (
-    <Box sx={{ display: 'flex', gap: 1 }}>
+    <Box sx={{ display: 'flex', alignItems: 'end', gap: 1 }}>
       <NewNoteButton onCreated={onCreated} />
       <TextField
         select

@@ -78,6 +78,7 @@ function NovelChats({ novelId }: { novelId: string }) {
         <FormControlLabel
           control={<Switch checked={withNovelLess} onChange={(_, isOn) => setWithNovelLess(isOn)} />}
           label={translate('chat.list.includeNovelLess')}
+          sx={{ mr: 0 }}
         />
         <NewChatSplitButton
           onCreateStandard={() => create({ novelId })}

@@ -21,7 +21,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const title = shown ? shownChatTitle(shown) : '';
   return (
     <>
-      <Box sx={{ display: 'flex', gap: 1 }}>
+      <Box sx={{ display: 'flex', alignItems: 'end', gap: 1 }}>
         <NewChatSplitButton
           disabled={isRenaming}
           onCreateStandard={panel.beginNew}

@@ -2,10 +2,11 @@ import { Tooltip } from '@mui/material';
 import { useState } from 'react';
 import { useWindowListeners } from '../window-events';
 
-/** A control that shows no text, and has neither a tooltip nor a title that would say more than its name. */
+/** A control that shows no word, and has neither a tooltip nor a title that would say more than its name. */
 function iconAt(target: EventTarget | null): Element | null {
-  const control = target instanceof Element && target.closest(':is(button, a)[aria-label]:not([title])');
-  return control && !control.textContent?.trim() && !control.closest('[data-tooltip]') ? control : null;
+  const control =
+    target instanceof Element && target.closest<HTMLElement>(':is(button, a)[aria-label]:not([title])');
+  return control && !/\p{L}/u.test(control.innerText) && !control.closest('[data-tooltip]') ? control : null;
 }
 
 /** Shows the name of the icon under the pointer. A tooltip for each icon would make long lists slow. */
@@ -20,7 +21,9 @@ export function IconNames() {
   useWindowListeners({
     pointerover: ({ target }) => show(iconAt(target)),
     focusin: ({ target }) => show((target as Element).matches(':focus-visible') ? iconAt(target) : null),
+    pointerout: ({ relatedTarget }) => relatedTarget || show(null),
     pointerdown: () => show(null),
+    keydown: () => show(null),
   });
   return (
     <Tooltip

@@ -150,7 +150,6 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       ...styles({ input: { textOverflow: 'ellipsis' } }),
     },
     MuiTextField: { defaultProps: { variant: 'outlined' } },
-    MuiFormControl: { defaultProps: { variant: 'outlined' } },
     MuiFormLabel: root((theme) => ({
       display: 'block',
       color: theme.palette.text.secondary,
@@ -205,8 +204,12 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
       // The row of tabs clips its content, so the outline is drawn inside.
       '&.Mui-focusVisible': { outlineOffset: -2 },
     })),
-    // The hidden copy of the label sets the gap in the outline of its field. It must match the visible label.
-    MuiOutlinedInput: root({ '& legend': { textTransform: 'uppercase', fontWeight: 600 } }),
+    // A label stands above its field, as in forms. By default it interrupts the outline, half inside the field.
+    MuiFormControl: {
+      defaultProps: { variant: 'outlined' },
+      ...root({ '&:where(:has(> .MuiInputLabel-outlined:not(:empty)))': { marginTop: 20 } }),
+    },
+    MuiOutlinedInput: styles({ notchedOutline: { top: 0, '& legend': { display: 'none' } } }),
     // A switch clips its content, so the outline is drawn inside.
     MuiSwitch: styles({ switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } }),
     MuiIconButton: styles({
@@ -224,6 +227,7 @@ const inputLabel = (color: string) =>
       fontSize: '1rem',
       color,
       '&.Mui-focused:not(.Mui-error)': { color },
+      '&.MuiInputLabel-outlined.MuiInputLabel-shrink': { transform: 'translate(0, -19px) scale(0.75)' },
     },
   });
 
@@ -355,15 +359,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
       '&.Mui-selected': { color: darkScale[900], backgroundColor: darkScale[300] },
       '&.Mui-selected:hover': { backgroundColor: darkScale[100] },
     }),
-    MuiInputLabel: deepmerge(inputLabel(darkScale[400]), {
-      styleOverrides: {
-        // The label lies on the upper edge of its field, which is lighter under the pointer.
-        outlined: {
-          '&.MuiInputLabel-shrink:not(.Mui-error)': { color: darkScale[300] },
-          '&.MuiInputLabel-shrink:not(.Mui-error):has(+ :hover)': { color: darkScale[50] },
-        },
-      },
-    }),
+    MuiInputLabel: inputLabel(darkScale[400]),
     MuiInputBase: styles({
       root: { color: slate[100] },
       // The default colour of disabled text is too dark to read.

@@ -52,7 +52,6 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
         onChange={(event) => setName(event.target.value)}
         error={isMissing}
         helperText={isMissing && translate('ra.validation.required')}
-        sx={{ mt: 1 }}
       />
     </ActionDialog>
   );

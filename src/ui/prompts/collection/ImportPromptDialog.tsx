@@ -85,7 +85,6 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
             setFailure('');
           }}
           slotProps={{ input: { sx: { fontFamily: 'monospace', wordBreak: 'break-all' } } }}
-          sx={{ mt: 1 }}
         />
       </DialogContent>
       <DialogActions>

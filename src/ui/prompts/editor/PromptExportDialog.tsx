@@ -26,7 +26,6 @@ export function PromptExportDialog({ encoded, onClose }: { encoded: string; onCl
           value={encoded}
           onFocus={(event) => event.target.select()}
           slotProps={{ input: { readOnly: true, sx: { fontFamily: 'monospace', wordBreak: 'break-all' } } }}
-          sx={{ mt: 1 }}
         />
       </DialogContent>
       <DialogActions>

@@ -80,23 +80,25 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
           </Typography>
           <Typography color="text.secondary">{text('subtitle', { title: scope.label })}</Typography>
         </Box>
-        <Button startIcon={<History />} {...useLink(`/novels/${novel.id}/revisions`)}>
-          {text('actions.backToRevisions')}
-        </Button>
-        <SaveRevisionButton
-          novelId={novel.id}
-          texts="diffMock.actions.snapshot"
-          label={text('actions.saveSnapshot')}
-          variant="outlined"
-          // If the left revision was selected automatically, that happens again.
-          onSaved={({ id }) => choice.leftId && choice.chooseLeft(id)}
-        />
-        <RestoreButton
-          sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
-          // While another comparison loads, the old one is still shown. Its revision must not be restored.
-          revisionId={choice.leftId ?? (isPlaceholderData ? undefined : compared?.left.id)}
-          onRestore={choice.chooseLeft}
-        />
+        <Box sx={{ display: 'flex', flexWrap: 'wrap', justifyContent: 'end', gap: 1 }}>
+          <Button startIcon={<History />} {...useLink(`/novels/${novel.id}/revisions`)}>
+            {text('actions.backToRevisions')}
+          </Button>
+          <SaveRevisionButton
+            novelId={novel.id}
+            texts="diffMock.actions.snapshot"
+            label={text('actions.saveSnapshot')}
+            variant="outlined"
+            // If the left revision was selected automatically, that happens again.
+            onSaved={({ id }) => choice.leftId && choice.chooseLeft(id)}
+          />
+          <RestoreButton
+            sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
+            // While another comparison loads, the old one is still shown. Its revision must not be restored.
+            revisionId={choice.leftId ?? (isPlaceholderData ? undefined : compared?.left.id)}
+            onRestore={choice.chooseLeft}
+          />
+        </Box>
         {obstacle && (
           <Typography variant="caption" color="text.secondary" sx={{ flexBasis: '100%', textAlign: 'end' }}>
             {text(`actions.${obstacle}`)}

@@ -26,11 +26,10 @@ export function useLanguageDownload() {
     null,
   );
   const isMounted = useIsMounted();
-  const fail = (error: unknown, autoHideDuration?: null) =>
-    notify(languageFileSentence(messageOf(error)) || 'system.settings.languageFiles.installError', {
-      type: 'warning',
-      autoHideDuration,
-    });
+  /** Shows a message until the writer clicks elsewhere. */
+  const warn = (message: string) => notify(message, { type: 'warning', autoHideDuration: null });
+  const fail = (error: unknown) =>
+    warn(languageFileSentence(messageOf(error)) || 'system.settings.languageFiles.installError');
 
   const isBusy = pendingLanguage !== null || asked !== null;
   // The button is disabled in the meantime and loses the focus.
@@ -39,17 +38,16 @@ export function useLanguageDownload() {
   const ask = async (request: DownloadRequest) => {
     const { language } = request;
     setPendingLanguage(language);
+    // Both requests wait for the same answer of the server, which may take long.
+    const info = bridge.textCheck.getLanguageAssetInfo({ language }).catch(() => null);
     try {
-      const { data: info } = await bridge.textCheck.getLanguageAssetInfo({ language });
-      // The program itself would say that the writer should try again later.
-      if (info.isUnpublished && info.state !== 'installed')
-        return fail('system.languageAssets.unpublished', null);
       const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
       if (plan.requiresDownload) setAsked({ request, plan });
       else if (isMounted.current) request.onReady({ wasInstalled: true });
     } catch (error) {
-      // The message stays until the writer clicks elsewhere.
-      fail(error, null);
+      // The program's own message would ask the writer to try again later.
+      if ((await info)?.data.isUnpublished) warn('system.languageAssets.unpublished');
+      else fail(error);
     } finally {
       setPendingLanguage(null);
     }

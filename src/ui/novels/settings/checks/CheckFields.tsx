@@ -101,7 +101,8 @@ export function PolicyChoice({ name, disabled, ...checks }: PolicyChoiceProps) {
   const { settings, change } = checks;
   const { options, info, marks }: Policy = policies[name];
   return (
-    <Box sx={{ display: 'flex', alignItems: 'flex-start', gap: 0.5 }}>
+    // The buttons are beside the field, not beside its label.
+    <Box sx={{ display: 'flex', alignItems: 'flex-start', gap: 0.5, '& > button': { mt: 3 } }}>
       <TextField
         select
         label={text(`${name}Label`)}
