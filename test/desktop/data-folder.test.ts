@@ -1,32 +1,32 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import Sqlite from 'better-sqlite3';
-import { build } from 'vite';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#host';
 import { startProgram as startItself } from '../../src/main/app/start-program';
 import { flushLog } from '../../src/main/storage/logging';
 import { startProgram as start } from '../support/program';
+import { startToKill } from '../support/start-to-kill';
 import { eventually } from '../support/waiting';
 import { dataFolder, pageFolder, startProgram } from './desktop';
 
-/** Runs another process that writes into the folder, and kills it. Returns the titles that it has reported as saved. */
+/** Writes into the folder until the program is killed. Returns the titles that it has confirmed as saved. */
 async function writeUntilKilled(dataDir: string): Promise<string[]> {
-  const outDir = 'dist/test';
-  onTestFinished(() => rmSync(outDir, { recursive: true, force: true }));
-  const ssr = 'test/support/writing-program.ts';
-  await build({ configFile: false, logLevel: 'warn', build: { ssr, outDir, target: 'node20' } });
-
-  const program = spawn(process.execPath, [`${outDir}/writing-program.js`, dataDir]);
+  const { call, kill } = await startToKill(dataDir, pageFolder);
   const saved: string[] = [];
-  for await (const line of createInterface(program.stdout)) {
-    const [, title] = /^saved: (.*)$/.exec(line) ?? [];
-    if (title) saved.push(title);
-    if (saved.length === 50) program.kill('SIGKILL');
-  }
+  const write = async () => {
+    for (let number = 1; ; number += 1) {
+      const title = `Series ${number}`;
+      await call('series.create', { title });
+      saved.push(title);
+    }
+  };
+  const ended = write().catch(() => {});
+  await eventually(() => expect(saved.length).toBeGreaterThan(20));
+  await kill();
+  await ended;
   return saved;
 }
 
@@ -52,7 +52,6 @@ describe('the data folder', () => {
   test('loses no confirmed save when the program is killed', async () => {
     const dataDir = dataFolder();
     const saved = await writeUntilKilled(dataDir);
-    expect(saved.length).toBeGreaterThan(20);
 
     const { call } = await startProgram({ dataDir, scripted: false });
     const kept = (await call('series.getList', { perPage: 500 })) as { data: { title: string }[] };

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,17 +7,11 @@ import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import type { Act, Scene } from '#shared/records/structure';
 import { startForTest } from '../support/program';
+import { startedBy } from '../support/start-to-kill';
 import { eventually } from '../support/waiting';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-logout-'));
 afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
-
-/** The ids of all descendants of a process. */
-function startedBy(pid: number): number[] {
-  const { stdout } = spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' });
-  const own = stdout.split('\n').filter(Boolean).map(Number);
-  return own.flatMap((child) => [child, ...startedBy(child)]);
-}
 
 /** Ends all processes at once, after the browser has passed on the last keys. */
 async function logOut(

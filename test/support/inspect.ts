@@ -7,6 +7,14 @@ const GUEST_IDS = 1_000_000_000;
 /** Connects the testing library to the program's browser, over the program's own connection. */
 export async function inspect({ connection }: Desktop): Promise<Browser> {
   const { sessionId } = await connection.browser.send('Target.attachToBrowserTarget');
+  return inspectThrough(connection, sessionId);
+}
+
+/** The same for a connection that only passes messages on. `sessionId` names a session with the browser itself. */
+export function inspectThrough(
+  connection: Pick<Desktop['connection'], 'write' | 'onMessage'>,
+  sessionId: string,
+): Promise<Browser> {
   const sessions = new Set([sessionId]);
   const transport: ConnectionTransport = {
     send(text) {
@@ -15,8 +23,7 @@ export async function inspect({ connection }: Desktop): Promise<Browser> {
     },
     close() {
       end();
-      // The program may have closed the browser before.
-      connection.browser.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+      connection.write({ id: GUEST_IDS, method: 'Target.detachFromTarget', params: { sessionId } });
     },
   };
   const end = connection.onMessage((message) => {

@@ -11,7 +11,11 @@ import { readStoryRows } from './story-rows';
 export type Story = Record<string, string[]>;
 
 /** Reads the whole story of a running program from its database, to compare it before and after an undo. */
-export function openStory({ page, dataDir, call: request }: Awaited<ReturnType<typeof startProgram>>) {
+export function openStory({
+  page,
+  dataDir,
+  call: request,
+}: Pick<Awaited<ReturnType<typeof startProgram>>, 'page' | 'dataDir' | 'call'>) {
   const sqlite = new Sqlite(join(dataDir, 'app.db'), { readonly: true });
   const call = async <Answer = { id: string }>(member: string, ...args: unknown[]) =>
     ((await request(member, ...args)) as { data: Answer }).data;
