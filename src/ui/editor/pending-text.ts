@@ -47,8 +47,18 @@ interface Piece extends DocumentRange {
   block: Node;
 }
 
+/** The pieces found so far. Each change of a long text is followed by many questions about the same document. */
+const foundPieces = new WeakMap<Node, Map<string, Piece[]>>();
+
 /** The ranges that the text of a call covers now. */
-export function piecesOf(doc: Node, callId: string): Piece[] {
+export function piecesOf(doc: Node, callId: string): readonly Piece[] {
+  const found = foundPieces.get(doc) ?? new Map<string, Piece[]>();
+  const pieces = found.get(callId) ?? findPieces(doc, callId);
+  foundPieces.set(doc, found.set(callId, pieces));
+  return pieces;
+}
+
+function findPieces(doc: Node, callId: string): Piece[] {
   const pieces: Piece[] = [];
   doc.descendants((node, position, block) => {
     if (!node.isText) return !node.isInline;
