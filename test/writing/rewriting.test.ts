@@ -514,8 +514,8 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
 
 const noteText = '[data-steady-rich-text-editor-root] .ProseMirror';
 
-/** Types in a new note and rewrites all of it. Returns a function that reads the stored text. */
-async function rewriteNote() {
+/** Types in a new note and rewrites all of it, until a button appears. Returns a function that reads the stored text. */
+async function rewriteNote(lastButton = 'Apply') {
   await open(paragraph('It was late.', 'a'));
   const novelId = await openNovelId();
   const content = { type: 'doc', content: [paragraph('Ask the miller.', 'n')] };
@@ -532,7 +532,7 @@ async function rewriteNote() {
   await page.keyboard.up('Control');
   await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
-  await rewriteButton('Apply').wait();
+  await rewriteButton(lastButton).wait();
   return note;
 }
 
@@ -545,6 +545,24 @@ test('the rewrite of a note is one undo step', async () => {
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
   await undo();
   await expect.poll(note, patience).toBe('Ask the miller.');
+});
+
+test('a rewrite of a note that the writer has changed is one undo step, however long the model goes on', async () => {
+  Object.assign(models.setting, slowly);
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  const note = await rewriteNote('Stop');
+  await page.locator(`${noteText} ::-p-text(The river rose.)`).wait();
+  await page.focus(noteText);
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('ever');
+  await expect.poll(note, patience).toContain('Teverhe river');
+  const { length } = await note();
+  await expect.poll(note, patience).toMatch(new RegExp(`^.{${length + 60}}`));
+  const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
+  expect(steps.filter(({ actionType }) => actionType === 'note.content')).toHaveLength(2);
+  await rewriteButton('Stop').click();
+  await rewriteButton('Discard').click();
 });
 
 test('undo restores a discarded rewrite of a note if the writer has typed in it', async () => {

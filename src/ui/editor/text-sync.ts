@@ -14,7 +14,7 @@ import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
-import { acceptedDocument, holdsPendingText } from './pending-text-plugin';
+import { acceptedDocument, holdsPendingText, savesRewriting } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /*
@@ -275,7 +275,8 @@ export function useTextSync({
       const editorStep = takeStep();
       const step = options.reportsSteps && before && now?.eq(before) ? undefined : editorStep;
       if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) keepStep(autosaver);
-      autosaver.change(text, step);
+      // A model may still write a text that the writer has changed. One undo brings back the passage that it replaces.
+      autosaver.change(text, step, Boolean(editor && savesRewriting(editor.state)));
       return step;
     },
     apply,
