@@ -113,18 +113,22 @@ const promptLibrary = {
  */
 const rulesVersion = {
   name: 'rules-version',
-  async load(id) {
-    if (!id.endsWith('/textcheck/rules-version.ts')) return null;
-    const runner = inProgram('src/main/textcheck/runner.ts');
-    const { dependencies } = await runnerImport(runner, { configFile: false });
-    const sources = [runner, ...dependencies].sort().map((file) => readFileSync(file, 'utf8'));
+  generateBundle(_, bundle) {
+    const files = new Set([inProgram('src/main/textcheck/runner.ts')]);
+    // The loop also visits the files that it adds to the set.
+    for (const file of files) {
+      const { importedIds, dynamicallyImportedIds } = this.getModuleInfo(file);
+      for (const id of [...importedIds, ...dynamicallyImportedIds])
+        if (id.startsWith(inProgram('src'))) files.add(id);
+    }
+    const sources = [...files].map((file) => readFileSync(file, 'utf8'));
     const packages = Object.entries(readPackages()).filter(
       ([path]) => path && sources.some((source) => source.includes(`'${path.replace('node_modules/', '')}'`)),
     );
-    const hash = createHash('sha256')
-      .update(JSON.stringify([sources, packages]))
-      .digest('hex');
-    return `export const rulesVersion = '${hash}';`;
+    const hash = createHash('sha256').update(JSON.stringify([sources, packages]));
+    const version = hash.digest('hex');
+    for (const chunk of Object.values(bundle))
+      chunk.code = chunk.code?.replace('RULES_VERSION_OF_THE_BUILD', version);
   },
 };
 

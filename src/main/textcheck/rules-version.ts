@@ -1,5 +1,5 @@
 /**
- * Identifies the rules of the writing checks with their dictionaries. The build replaces this module by one with a hash
- * of all that a check loads (`scripts/build-config.js`).
+ * Identifies the rules of the writing checks with their dictionaries. In the built program it is a hash of all that a
+ * check loads (`scripts/build-config.js`).
  */
-export const rulesVersion = 'not built';
+export const rulesVersion = 'RULES_VERSION_OF_THE_BUILD';
