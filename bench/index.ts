@@ -21,8 +21,7 @@ async function measureEditor(): Promise<Measurement[]> {
 }
 
 async function measureOpenNovel(): Promise<Measurement[]> {
-  const { openMilliseconds, staticMilliseconds, keyMilliseconds, bareKeyMilliseconds } =
-    await measureManuscript();
+  const { openMilliseconds, staticMilliseconds, key } = await measureManuscript();
   return [
     {
       name: 'open the manuscript until its first scene takes a key',
@@ -30,13 +29,7 @@ async function measureOpenNovel(): Promise<Measurement[]> {
       floor: staticMilliseconds,
       limit: 2,
     },
-    {
-      name: 'one key in the manuscript with every scene alive',
-      takes: keyMilliseconds,
-      floor: bareKeyMilliseconds,
-      // Most of the rest is the browser's own work in a page of this size.
-      limit: 1.75,
-    },
+    { name: 'one key in the manuscript with every scene alive', ...key, limit: 1.75 },
   ];
 }
 

@@ -7,16 +7,15 @@ import { build } from 'vite';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import { costOfKey } from './keys';
-import { median } from './times';
+import { median, medianPair, type Pair } from './times';
 
 interface ManuscriptMeasures {
   /** The time from opening the novel until its first scene shows a typed letter. */
   openMilliseconds: number;
   /** The time until a static page with the same text is rendered. */
   staticMilliseconds: number;
-  keyMilliseconds: number;
-  /** The time of a key in a bare editor with a single scene. */
-  bareKeyMilliseconds: number;
+  /** The time of a key, and that when every scene has a bare editor instead. */
+  key: Pair;
 }
 
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
@@ -43,23 +42,22 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
     await page.evaluate(openNovel, longNovel.id, scenes);
     const look = await page.evaluate(readLook);
     await leaveNovel(page);
-    const keys = { novel: [] as number[], bare: [] as number[] };
+    const keys: Pair[] = [];
     for (let round = 0; round < rounds; round += 1) {
       await page.evaluate(openNovel, longNovel.id, scenes);
       // The editors have more to do after they have opened, which would count for the first keys.
       await wait(2000);
       await page.focus('.scene-text .ProseMirror');
-      keys.novel.push(await costOfKey(page));
+      const takes = await costOfKey(page);
       await leaveNovel(page);
-      await openBareEditor(page, look);
-      keys.bare.push(await costOfKey(page));
+      await openBareEditors(page, look);
+      keys.push({ takes, floor: await costOfKey(page) });
       await page.evaluate(() => document.getElementById('bare')!.remove());
     }
     return {
       openMilliseconds: median(opened),
       staticMilliseconds: median(drawn),
-      keyMilliseconds: median(keys.novel),
-      bareKeyMilliseconds: median(keys.bare),
+      key: medianPair(keys),
     };
   } finally {
     await program.stop();
@@ -137,8 +135,11 @@ async function drawStatically(novelId: string): Promise<number> {
 
 type BareEditor = typeof import('../test/editor/bare-editor');
 
-/** Opens a bare editor in the same window, after the novel was closed. */
-async function openBareEditor(page: Page, look: string) {
+/**
+ * Opens a bare editor for each scene in the same window, after the novel was closed. In a page of this size, the browser
+ * itself needs more for a key than in a small one.
+ */
+async function openBareEditors(page: Page, look: string) {
   const entry = join(import.meta.dirname, '../test/editor/bare-editor.ts');
   const lib = { entry, formats: ['iife' as const], name: 'bareEditor', fileName: 'bare' };
   const [bundle] = (await build({ configFile: false, logLevel: 'warn', build: { lib, write: false } })) as {
@@ -146,15 +147,21 @@ async function openBareEditor(page: Page, look: string) {
   }[];
   await page.evaluate(`${bundle!.output[0]!.code}; globalThis.bareEditor = bareEditor`);
   await page.evaluate(
-    (scene, css) => {
+    (texts, css) => {
       const { openBareEditor } = (globalThis as unknown as { bareEditor: BareEditor }).bareEditor;
       const card = document.createElement('div');
       card.id = 'bare';
       card.style.cssText = 'position: absolute; inset: 130px 0 auto; background: white; z-index: 9999';
       document.body.append(card);
-      openBareEditor(scene, card).dom.style.cssText = css;
+      for (const text of texts) {
+        const scene = document.createElement('div');
+        // Like the program, this leaves out the scenes that are not on the screen.
+        scene.style.cssText = 'content-visibility: auto; contain-intrinsic-height: auto 10000px';
+        card.append(scene);
+        openBareEditor(text, scene).dom.style.cssText = css;
+      }
     },
-    writeLongScene(1),
+    Array.from({ length: scenes }, (_, scene) => writeLongScene(scene + 1)),
     look,
   );
   await page.focus('#bare .ProseMirror');

@@ -4,6 +4,18 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
+/** A measured time, and the floor that was measured right after it, under the same load. */
+export interface Pair {
+  takes: number;
+  floor: number;
+}
+
+/** The pair with the median ratio. Other programs may have kept the machine busy during some of the pairs. */
+export const medianPair = (pairs: Pair[]) =>
+  pairs.toSorted((one, other) => one.takes / one.floor - other.takes / other.floor)[
+    Math.floor(pairs.length / 2)
+  ]!;
+
 export function timeOf(work: () => unknown): number {
   const start = performance.now();
   work();
