@@ -9,7 +9,10 @@ import { beginPageChange, endPageChange } from '../keys/page-change';
 import { useWindowListeners } from '../window-events';
 import { useSavingRegister } from './SavingStatusProvider';
 
-/** Delays leaving the page and closing the window until everything is saved. If a save fails, the page stays open. */
+/**
+ * Delays leaving the page and closing the window until everything is saved. If a save fails, the page stays open. Keys that
+ * are pressed meanwhile wait for the next page.
+ */
 export function UnsavedChangesGuard() {
   const saveBeforeLeaving = useSaveBeforeLeaving();
   const register = useSavingRegister();
