@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { loreEntries, notes } from '#shared/channels/lore';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
+import { enterTextAfter } from '../support/controls';
 import { delayRequest } from '../support/delayed-requests';
 import { paragraph } from '../support/small-novel';
-import { deferred, eventually } from '../support/waiting';
+import { deferred, eventually, holdsText } from '../support/waiting';
 import {
   call,
   choose,
@@ -454,42 +455,41 @@ test.each(['Archive Entry', 'Delete Entry'])(
   },
 );
 
+const [oldText, newText] = ['Old friend of the weir.', 'Old friend and foe of the weir.'].map(paragraph);
 test.each([
-  ['the description of an entry', 'Updated lore entry', 'Old friend too of the weir.'],
-  ['the colour of an entry', 'Updated lore entry', 'Old friend of the weir.'],
-  ['a note', 'Edited note', 'Old friend too of the weir.'],
-])(
-  'letters typed right after an undo of %s in the history do not change a name',
-  async (changed, item, expected) => {
-    const [before, after] = ['Old friend of the weir.', 'Old friend and foe of the weir.'].map(paragraph);
-    const isNote = changed === 'a note';
-    const area = isNote ? 'notes' : 'loreEntries';
-    const asText = (text: object | undefined) =>
-      isNote ? { content: text } : { description: JSON.stringify(text) };
-    const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara', ...asText(before) });
-    await call(`${area}.update`, id, changed.includes('colour') ? { color: 'red' } : asText(after));
+  ['loreEntries', 'description', JSON.stringify(oldText), JSON.stringify(newText)],
+  ['notes', 'content', oldText, newText],
+  ['loreEntries', 'name', 'Mara', 'Mara Quill'],
+  ['loreEntries', 'tags', [], ['rower']],
+  ['notes', 'name', 'Mara', 'Mara Quill'],
+] as const)(
+  'after an undo of %s %s in the history the writer goes on at a changed text, or else where they were',
+  async (area, field, before, after) => {
+    const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara', [field]: before });
+    await call(`${area}.update`, id, { [field]: after });
     await openNovel();
     const scene = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
-    await page.locator(scene).click();
+    await enterTextAfter(page, 'waits');
     await page.locator('[aria-label="Open undo history"]').click();
-    await page.locator(`[role=menuitem]::-p-text(${item})`).click();
+    await page.locator('[role=menuitem]').click();
+    await page.waitForSelector('[role=dialog]');
     await page.keyboard.type(' too');
-    const text = () => page.$eval('[role=dialog] .ProseMirror', ({ textContent }) => textContent);
-    await eventually(async () => expect(await text()).toBe(expected));
-    // The key waits behind the letters.
-    await page.keyboard.press('Escape');
-    await page.waitForSelector('[role=dialog]', { hidden: true });
+    const isOfText = field === 'description' || field === 'content';
+    const changed = isOfText ? '[role=dialog] .ProseMirror' : scene;
+    const expected = isOfText ? 'Old friend too of the weir.' : 'Mara waits too at the weir. Old Tom rows.';
+    await holdsText(page, changed, expected);
+    // The card would cover the text in which the writer types.
+    if (!isOfText) expect(await page.$('[role=dialog]')).toBeNull();
+    await pressWithControl('z');
+    await holdsText(page, changed, expected.replace(' too', ''));
     expect(await call(`${area}.getOne`, id)).toMatchObject({ name: 'Mara' });
-    expect(await page.$eval(scene, ({ textContent }) => textContent)).toBe(
-      'Mara waits at the weir. Old Tom rows.',
-    );
   },
 );
 
-test('a deleted entry opens when the writer restores it in the history, and takes the next letters', async () => {
+test('a deleted entry opens when the writer restores it in the history, and they go on in their text', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();
-  await page.locator(`[data-scene-id="${sceneId}"] .scene-text .ProseMirror`).click();
+  await enterTextAfter(page, 'waits');
   await page.locator(`[data-stop="${id}"]`).click();
   await page.locator('[aria-label="Lore entry options"]').click();
   await choose('Delete Entry');
@@ -497,8 +497,14 @@ test('a deleted entry opens when the writer restores it in the history, and take
   await page.waitForSelector(`[data-stop="${id}"]`, { hidden: true });
   await page.locator('[aria-label="Open undo history"]').click();
   await page.locator('[role=menuitem]::-p-text(Mara)').click();
-  await page.keyboard.type(' Quill');
-  await eventually(async () => expect((await entries()).map(({ name }) => name)).toEqual(['Mara Quill']));
+  await page.waitForSelector('[data-lore-entry]');
+  await page.keyboard.type(' too');
+  await holdsText(
+    page,
+    `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`,
+    'Mara waits too at the weir. Old Tom rows.',
+  );
+  expect((await entries()).map(({ name }) => name)).toEqual(['Mara']);
 });
 
 test('a card that a step in the history of another novel has opened stays closed after a reload', async () => {

@@ -120,18 +120,32 @@ test('each undo reverts the typing between two pauses, in fields and in formatte
   expect(await entries()).toHaveLength(1);
 });
 
-test('a tag and the text typed right after it are undone in their order, the text as a whole', async () => {
-  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', type: 'character' });
+test.each([
+  { act: 'adding', tags: [], left: ['rower'] },
+  { act: 'removing', tags: ['rower'], left: [] },
+])('$act a tag and the text typed right after it are undone in their order', async ({ act, tags, left }) => {
+  const { id } = await call<LoreEntry>('loreEntries.create', {
+    novelId,
+    name: 'Mara',
+    type: 'character',
+    tags,
+  });
   const shown = () =>
     page.$$eval('[role=dialog] :is(.MuiChip-root, .ProseMirror)', (all) => all.map((one) => one.textContent));
   await openNovel();
   await page.locator(`[data-stop="${id}"]`).click();
-  await page.locator(field('Add new tag')).click();
-  await page.keyboard.type('rower');
-  await page.keyboard.press('Enter');
-  await page.click('[role=dialog] .ProseMirror');
+  if (act === 'adding') {
+    await page.locator(field('Add new tag')).click();
+    await page.keyboard.type('rower');
+    await page.keyboard.press('Enter');
+  }
+  await page.locator('[role=dialog] .ProseMirror').click();
+  if (act === 'removing') await page.click('[role=dialog] .MuiChip-deleteIcon');
   await page.keyboard.type('She rows at night.', { delay: 60 });
-  for (const expected of [['rower', ''], ['']]) {
+  for (const expected of [
+    [...left, ''],
+    [...tags, ''],
+  ]) {
     await pressWithControl('z');
     await eventually(async () => expect(await shown()).toEqual(expected));
   }

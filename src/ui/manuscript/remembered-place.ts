@@ -68,7 +68,7 @@ export function useDestination(structure: NovelStructure): Destination {
   const line = isThere(formerPlace?.line?.sceneId) ? formerPlace!.line! : lineInAddress(location, structure);
   // A scene that others put at the beginning later is no destination, or it would get the writer's next letters.
   const sceneId = line.sceneId ?? (isThere(firstScene) ? firstScene! : '');
-  const isChosen = !formerPlace && (line.partId === `scene-${sceneId}` || Boolean(location.state?.isChosen));
+  const isChosen = !formerPlace && (location.state?.isChosen ?? line.partId === `scene-${sceneId}`);
   const { textBefore } = (!formerPlace && location.state) || {};
   return { line, sceneId, chosenScene: isChosen ? sceneId : undefined, formerPlace, textBefore };
 }

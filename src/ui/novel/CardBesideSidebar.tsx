@@ -26,6 +26,13 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
   /** Whether words of the card are being dragged into a text. The card stays, because they leave it after the drop. */
   const isDragged = useRef(false);
   const frame = ['aside:not(.outline-panel)', `[data-note-dialog-safe] ${safeButtons}`];
+  /**
+   * The card would hide the text or toolbar to which a key leads, such as F6 or Ctrl+F. The writer may also be in the text
+   * below the card, if that has opened to show what an undo has changed.
+   */
+  const closeForText = ({ target }: Event) => {
+    if (!isDragged.current && (target as Element).closest('#main-content')) onClose();
+  };
   useWindowListeners({
     mousedown(event) {
       if (isInsidePopoverSurface(event, card.current, frame)) return;
@@ -35,10 +42,8 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       event.preventDefault();
       returnFromCard(null);
     },
-    // A key may also lead to the text or its toolbar, such as F6 or Ctrl+F. The card would hide them.
-    focusin({ target }) {
-      if (!isDragged.current && (target as Element).closest('#main-content')) onClose();
-    },
+    focusin: closeForText,
+    keydown: closeForText,
   });
   const { isResizing } = useNovelEditorLayout();
   const closeCard = (event: KeyboardEvent) => {

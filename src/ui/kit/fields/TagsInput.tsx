@@ -2,6 +2,7 @@ import { Box, Chip, InputBase } from '@mui/material';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { focusAfterDeletion } from '../keys/focus-after-deletion';
+import { useSavingRegister } from '../saving/SavingStatusProvider';
 import { usePageEvent } from '../window-events';
 
 interface TagsInputProps {
@@ -15,6 +16,7 @@ interface TagsInputProps {
 /** A field for a list of short texts. A comma, Enter or leaving the field completes the typed one. */
 export function TagsInput({ value, onChange, placeholder, reportsTyping = false }: TagsInputProps) {
   const translate = useTexts();
+  const { saveNow } = useSavingRegister();
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
   const [unfinished, setUnfinished] = useState<readonly string[]>([]);
@@ -46,6 +48,8 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
   removeTag.current = (tag) => {
     focusAfterDeletion(document.activeElement);
     onChange(value.filter((other) => other !== tag));
+    // A click leaves the writer in their text. The next words there are newer than this change.
+    saveNow();
   };
   const remove = useCallback((tag: string) => removeTag.current(tag), []);
   return (

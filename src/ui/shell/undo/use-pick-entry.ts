@@ -1,11 +1,13 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useMatch, useNavigate } from 'react-router';
 import type { UndoActionType, UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../../kit/bridge';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
-import { focusFieldWhenReady, returnToWriting } from '../../kit/keys/focus-new-field';
+import { focusField, returnToWriting } from '../../kit/keys/focus-new-field';
+import { holdKeys } from '../../kit/keys/key-queue';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
-import { isInFocus } from '../../kit/undo/focus-scope';
+import { isInFocus, isInSight } from '../../kit/undo/focus-scope';
 import { useUndoRedo } from '../../kit/undo/UndoRedoProvider';
 import { editorOf } from '../../manuscript/text-line';
 import { textsOf } from '../../novel/scene-texts';
@@ -22,14 +24,12 @@ const seenOnStoryboard: UndoActionType[] = [
   'scene.lore.remove',
 ];
 
-/** The field of a card where the writer goes on after a step. The open tab takes letters that must not change the name. */
-function fieldAfter({ actionType, entityId: id, before, after }: UndoHistoryEntry): string {
-  const card = `:is([role=dialog]:has(#note-name-${id}), [data-lore-entry="${id}"])`;
-  const isUpdate = actionType === 'lore.entry.update';
-  const isOfText = isUpdate ? before?.description !== after?.description : actionType === 'note.content';
-  if (isOfText) return `${card} .ProseMirror`;
-  return `${card} ${isUpdate && before?.name === after?.name ? '[role=tab][aria-selected=true]' : 'input'}`;
-}
+/** The time after which a step no longer waits for the card that shows it, in milliseconds. */
+const longestWait = 3000;
+
+/** The first text in the card of a note or lore entry. */
+const textOf = (id: string) =>
+  `:is([role=dialog]:has(#note-name-${id}), [data-lore-entry="${id}"]) .ProseMirror`;
 
 /** Undoes or redoes a chosen entry of the history, and opens the page that shows the change. */
 export function usePickEntry() {
@@ -38,15 +38,19 @@ export function usePickEntry() {
   const navigateLate = useLateNavigate();
   const seenHere = useMatch('/novels/:novelId/storyboard') ? seenOnStoryboard : seenEverywhere;
   const openNovelId = useOpenNovelId();
+  const client = useQueryClient();
   const { setActiveNoteId, setActiveLoreEntryId } = useNovelSidebar();
 
-  const show = async ({ entityType, entityId: id, novelId }: UndoHistoryEntry) => {
-    if (entityType === 'prompt') navigate('/prompts', { state: { focusPromptId: id } });
-    if (entityType !== 'note' && entityType !== 'lore_entry') return;
+  /** Resolves when the card of a note or lore entry shows all its texts. */
+  const openCard = async ({ entityType, entityId: id, novelId }: UndoHistoryEntry) => {
     const isNote = entityType === 'note';
-    if (!novelId || novelId === openNovelId) return (isNote ? setActiveNoteId : setActiveLoreEntryId)(id);
     const state: SidebarRequest = isNote ? { activeNoteId: id } : { activeLoreEntryId: id };
-    await navigateLate(prepareNovel({ novelId }), { state });
+    if (novelId && novelId !== openNovelId) await navigateLate(prepareNovel({ novelId }), { state });
+    else (isNote ? setActiveNoteId : setActiveLoreEntryId)(id);
+    const isComplete = () =>
+      document.querySelector(textOf(id)) && !client.isFetching({ queryKey: ['loreFields'] });
+    const end = performance.now() + longestWait;
+    while (!isComplete() && performance.now() < end) await new Promise(requestAnimationFrame);
   };
   return async (entry: UndoHistoryEntry, direction: UndoDirection) => {
     menu.close();
@@ -55,23 +59,30 @@ export function usePickEntry() {
     const [step, returning, removing] =
       direction === 'undo' ? [undoById, '.delete', '.create'] : [redoById, '.create', '.delete'];
     // The page stays open, because the step leaves nothing to show or the change is in sight here.
-    const isInSight = seenHere.includes(actionType) || isInFocus(entry, null);
-    if (actionType.endsWith(removing) || isInSight) return step(entry.id);
+    const isSeen = seenHere.includes(actionType) || isInFocus(entry, null);
+    if (actionType.endsWith(removing) || isSeen) return step(entry.id);
     // Undoing an earlier change brings back what was deleted since.
     const isReturning = menu.lists
       .read()
       [direction].some((other) => other.entityId === id && other.actionType.endsWith(returning));
-    if (entityType !== 'scene' || !novelId) {
-      if (!['note', 'lore_entry'].includes(entityType)) return step(entry.id, show(entry));
-      const entered = focusFieldWhenReady(fieldAfter(entry));
-      // The card opens after the step if that brings its record back or belongs to another novel.
-      if (isReturning || novelId !== openNovelId) return step(entry.id).then(() => show(entry));
-      show(entry);
-      return step(entry.id, entered);
+    if (entityType === 'note' || entityType === 'lore_entry') {
+      // The name in the card does not get the focus, and the next words wait for the text that the step may change.
+      const keys = holdKeys('field');
+      if (isReturning) await step(entry.id);
+      await openCard(entry);
+      if (!isReturning) await step(entry.id);
+      // In another novel, the writer has not been in any text yet.
+      if (document.activeElement === document.body) focusField(textOf(id));
+      return keys.end();
     }
+    if (entityType === 'prompt') navigate('/prompts', { state: { focusPromptId: id } });
+    if (entityType !== 'scene' || !novelId) return step(entry.id);
     const path = `/novels/${novelId}/manuscript/all/${id}`;
-    // An editor that is there puts the caret at the change itself.
-    if (!isReturning && editorOf(id)) return step(entry.id, Promise.resolve(navigate(path)));
+    if (!isReturning && editorOf(id)) {
+      // The page scrolls to the scene. The caret goes there only if the step changes its text.
+      const scroll = async () => isInSight(entry) || navigate(path, { state: { isChosen: false } });
+      return step(entry.id, scroll());
+    }
     returnToWriting();
     const isOfText = actionType === 'scene.content.revision';
     const readText = async () => (isOfText ? (await bridge.scenes.getTexts([id])).data[0] : undefined);
