@@ -218,6 +218,27 @@ test('after a block was dragged, the next letters go on where the writer was', a
   expect(await shown(page, scene)).toMatch(/^Fog\.Lowered the tide\..*Nobody slept\.$/);
 });
 
+test('a paragraph that others change while it is dragged is not doubled', async () => {
+  const [first] = (await openScenes()).sceneIds as [string];
+  await putCaretAfter(page, first, 'Low');
+  const from = await handleOf('Fog rose');
+  const to = await behind('Morning.');
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + 5, from.y, { steps: 3 });
+  await page.$eval(textIn(first), (text) => {
+    const { editor } = text as TiptapEditorHTMLElement;
+    editor!.view.dispatch(editor!.state.tr.insertText('gy night', 'Low tide.'.length + 6));
+  });
+  await page.mouse.move(to.x, to.y, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.type(' on');
+  const texts = await page.$$eval('.scene-text .ProseMirror > p', (all) =>
+    all.map((text) => text.textContent),
+  );
+  expect(texts.join('|').replaceAll('\u00a0', ' ')).toBe('Low on tide.|Foggy night rose.|Morning.');
+});
+
 test('a section that is dragged while the writer types its title keeps them there', async () => {
   const [, last] = (await openScenes()).sceneIds as [string, string];
   await page.click(sectionTitle);

@@ -10,6 +10,8 @@ import { pluginExtension } from './plugin-extension';
 
 /** The editor in which the current drag began. */
 let source: EditorView | null = null;
+/** Whether it began at the handle of a block. */
+let isByHandle = false;
 
 /** Begins to drag a block by its handle. The editor itself handles the drop: it moves the content of `dragging`. */
 export function dragBlock({ dataTransfer, target }: DragEvent, view: EditorView, position: number) {
@@ -25,6 +27,7 @@ export function dragBlock({ dataTransfer, target }: DragEvent, view: EditorView,
   if (block instanceof Element) dataTransfer.setDragImage(block, 0, 0);
   view.dragging = { slice, move: true, node: selection } as EditorView['dragging'];
   source = view;
+  isByHandle = true;
   const end = () => {
     view.dragging = null;
   };
@@ -69,6 +72,7 @@ export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
     handleDOMEvents: {
       dragstart(view) {
         source = view;
+        isByHandle = false;
       },
       dragenter: isForTitle,
       dragover(view, event) {
@@ -81,6 +85,8 @@ export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
     },
     handleDrop(target, event) {
       const from = draggedFrom();
+      // A model has written in the block meanwhile. Its old text would be inserted, and the new one would stay.
+      if (from && isByHandle && !draggedBlock()) return true;
       if (!from || from === target || isCopied(event, target)) return false;
       const dragged = draggedBlock() ?? from.state.selection;
       const [giving, taking] = [editorOf(from), editorOf(target)];
