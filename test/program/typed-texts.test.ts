@@ -58,7 +58,12 @@ test.each<[kind: string, page: () => string, field: string, ...pressed: string[]
   ],
   ['the title of a novel', () => `${novel}/settings/meta`, 'input[name=title]'],
   ['a label', () => `${novel}/settings/labels`, '[data-label-id] input'],
-  ['a question that was not sent', chats, 'aside [role=textbox]', openChat],
+  [
+    'a question that was not sent',
+    chats,
+    'aside:has([aria-label="Send chat message"]) [role=textbox]',
+    openChat,
+  ],
   [
     'a reply that is being edited',
     chats,
