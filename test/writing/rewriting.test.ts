@@ -125,6 +125,21 @@ test('words typed in a rewrite are saved while it is being written, and the old 
   await expect.poll(() => stored(scene), patience).toBe('It was late again.');
 });
 
+test('a writer in the title of a section goes on in the text when the section is discarded with its rewrite', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  await rewriteScene();
+  await rewriteButton('Apply').wait();
+  await putCaretAfter(scene, 'Nobody slept.');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Home');
+  await page.keyboard.up('Shift');
+  await page.locator('[aria-label="Wrap in a section"]').click();
+  await page.waitForSelector('.scene-text input:focus');
+  await rewriteButton('Discard').click();
+  await page.keyboard.type(' Now.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late. Now.');
+});
+
 test('undo brings back the old passage of an edited rewrite after the page was lost', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   const { content } = await call<Scene>('scenes.getOne', scene);

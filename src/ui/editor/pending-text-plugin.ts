@@ -6,6 +6,7 @@ import { Mapping, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { hasFocus } from '../kit/undo/go-to-change';
 import { caretBetweenBlocks } from './library-internals';
 import {
   beginText,
@@ -268,7 +269,9 @@ export const pendingWords = ({ doc }: EditorState, callId: string): string =>
     .join('');
 
 /** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
-export function removeText({ view }: Editor, callId: string): DocumentRange | undefined {
+export function removeText(editor: Editor, callId: string): DocumentRange | undefined {
+  const { view } = editor;
+  const hadFocus = hasFocus(editor);
   readCaret(view);
   const { state } = view;
   const { tr } = state;
@@ -277,6 +280,8 @@ export function removeText({ view }: Editor, callId: string): DocumentRange | un
   const passage = text ? restoreOriginal(tr, text) : awaitedPlace(state, callId);
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
+  // The writer may have been in the title of a section that is gone with the text.
+  if (hadFocus && !hasFocus(editor)) view.focus();
   return passage;
 }
 
