@@ -1,4 +1,6 @@
+import type { Editor } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
+import { EditorState, type Transaction } from '@tiptap/pm/state';
 import { canJoin, canSplit, liftTarget, Transform } from '@tiptap/pm/transform';
 import { describe, expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
@@ -17,6 +19,7 @@ import {
   restoreOriginal,
   withoutPending,
 } from './pending-text';
+import { acceptText, pendingWords } from './pending-text-plugin';
 import type { DocumentRange } from './transactions';
 
 const schema = editorSchemas.scene;
@@ -436,4 +439,22 @@ test.each([
     if (node.isTextblock) lines.push('- '.repeat(depth) + node.textContent.trim().replace('  ', ' '));
   });
   expect(lines.join(' / ')).toBe(expected);
+});
+
+test('20,000 paragraphs of a model can be read after each letter, and accepted at once', () => {
+  const lines = Array.from({ length: 20_000 }, (_, index) => `Rain ${index}.`);
+  const tr = new Transform(scene);
+  beginText(tr, passage(scene, 'Then it fell.'), 'call', written(lines.join('\n\n'))!);
+  const state = EditorState.create({ doc: tr.doc });
+  let accepted = state.doc;
+  const dispatch = ({ doc }: Transaction) => {
+    accepted = doc;
+  };
+  const start = performance.now();
+  expect(pendingWords(state, 'call')).toBe(lines.join('\n\n'));
+  acceptText({ state, view: { dispatch } } as unknown as Editor, 'call');
+  const duration = performance.now() - start;
+  expect(piecesOf(accepted, 'call')).toEqual([]);
+  // A busy machine needs a small part of this. It would take much longer if the time grew with the square of the length.
+  expect(duration).toBeLessThan(5000);
 });
