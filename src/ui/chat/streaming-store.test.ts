@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   appendChatStreamChunk,
   completeChatStream,
@@ -7,8 +7,8 @@ import {
 } from './streaming-store';
 
 test('listeners are notified of new text once per frame, and of the end at once', () => {
-  const frames: (() => void)[] = [];
-  vi.stubGlobal('requestAnimationFrame', (frame: () => void) => frames.push(frame));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const chat = { conversationId: 'plot' };
   const request = { ...chat, branchId: 'main', text: 'Who?' };
   startChatStream(request, null);
@@ -21,7 +21,7 @@ test('listeners are notified of new text once per frame, and of the end at once'
   };
   receive('The ', 'cook, ');
   expect(states).toEqual([]);
-  for (const frame of frames.splice(0)) frame();
+  vi.advanceTimersByTime(16);
   receive('at ', 'night.');
   completeChatStream(chat, request);
   expect(states).toEqual(['The cook, …', 'The cook, at night.']);

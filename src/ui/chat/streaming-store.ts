@@ -1,8 +1,10 @@
 import { useCallback, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 import { Signal } from '#shared/signal';
+import { PacedDrawing } from '../kit/paced-drawing';
 
 const emptyStream = {
   branchId: null as string | null,
@@ -72,7 +74,7 @@ export function appendChatStreamChunk(
   field: 'streamingContent' | 'reasoning' = 'streamingContent',
 ): void {
   const textSoFar = getChatStreamState(chat.conversationId)[field];
-  change(chat, { streamingMessageId: messageId, [field]: textSoFar + text }, notifyInNextFrame);
+  change(chat, { streamingMessageId: messageId, [field]: textSoFar + text }, notifySoon);
 }
 
 /**
@@ -100,15 +102,17 @@ function change(
   notify(conversationId);
 }
 
-/** The chats whose listeners will be called in the next frame. */
-const waitingForFrame = new Set<string>();
-
-/** Calls the listeners once per frame. Text may arrive faster than the page can draw it. */
-function notifyInNextFrame(conversationId: string): void {
-  if (waitingForFrame.has(conversationId)) return;
-  waitingForFrame.add(conversationId);
-  requestAnimationFrame(() => {
-    waitingForFrame.delete(conversationId);
-    changed.emit(conversationId);
+/** The chats that have new text to draw. */
+const waiting = new Set<string>();
+const drawing = new PacedDrawing(() => {
+  const ids = [...waiting];
+  waiting.clear();
+  flushSync(() => {
+    for (const id of ids) changed.emit(id);
   });
+});
+
+function notifySoon(conversationId: string): void {
+  waiting.add(conversationId);
+  drawing.soon();
 }

@@ -22,6 +22,7 @@ import { texts } from '../i18n';
 import { messageOf } from '../kit/errors';
 import { focusText } from '../kit/keys/focus-new-field';
 import { tellScreenReader } from '../kit/notices/screen-reader';
+import { PacedDrawing } from '../kit/paced-drawing';
 import { announce } from '../kit/window-events';
 import { addRun, removeRun, runsChanged } from './runs';
 
@@ -81,13 +82,7 @@ interface TextRunOptions {
 const SAVE_INTERVAL_MS = 1000;
 
 /** The limit for text drawn at once. The rest follows later, so that the writer can type or stop it in between. */
-const MAX_CHARACTERS_AT_ONCE = 20_000;
-
-/** The shortest time between two drawings, which is that of a frame. */
-const DRAW_INTERVAL_MS = 16;
-
-/** The pause after a drawing, as a multiple of the time that it took. The writer has most of the page's time. */
-const PAUSE_AFTER_DRAWING = 4;
+const MAX_CHARACTERS_AT_ONCE = 5000;
 
 /**
  * One text of a model, from the request until the writer accepts or discards it. Only the run starts and stops the
@@ -107,8 +102,7 @@ export class TextRun {
   private isPlaced = false;
   /** Whether the writer has typed or clicked somewhere in the editor since the model began. */
   private isWriterElsewhere = false;
-  private timer: ReturnType<typeof setTimeout> | undefined;
-  private drawingTime = 0;
+  private readonly drawing = new PacedDrawing(() => this.show());
   private stopModel: (() => void) | undefined;
 
   constructor(private readonly options: TextRunOptions) {
@@ -125,11 +119,11 @@ export class TextRun {
     this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
         this.text += text;
-        this.drawSoon();
+        this.drawing.soon();
       },
       onReasoning: ({ text }) => {
         this.reasoning += text;
-        this.drawSoon();
+        this.drawing.soon();
       },
       onComplete: () => this.whenDrawn(() => this.complete()),
       onError: (error) => this.whenDrawn(() => this.fail(toError(error))),
@@ -202,21 +196,13 @@ export class TextRun {
     else this.onDrawn = end;
   }
 
-  /** The longer the text is, the longer it takes to draw, and the rarer it is done. */
-  private drawSoon() {
-    this.timer ??= setTimeout(this.show, Math.max(DRAW_INTERVAL_MS, this.drawingTime * PAUSE_AFTER_DRAWING));
+  private show() {
+    this.drawOn();
+    if (this.drawnLength < this.text.length) this.drawing.soon();
+    else this.onDrawn?.();
   }
 
-  private readonly show = () => {
-    const start = performance.now();
-    this.drawOn();
-    this.drawingTime = performance.now() - start;
-    if (this.drawnLength < this.text.length) this.drawSoon();
-    else this.onDrawn?.();
-  };
-
   private drawOn() {
-    this.timer = undefined;
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
@@ -234,10 +220,7 @@ export class TextRun {
     const { stopModel } = this;
     this.stopModel = undefined;
     this.onDrawn = undefined;
-    if (this.timer !== undefined) {
-      clearTimeout(this.timer);
-      this.drawOn();
-    }
+    if (this.drawing.cancel()) this.drawOn();
     // Text that was never drawn is left out: the writer has stopped what they saw.
     this.text = this.text.slice(0, this.drawnLength);
     stopModel?.();
