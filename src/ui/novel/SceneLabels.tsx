@@ -101,11 +101,9 @@ function LabelsMenu({ assignedLabels, onAdd, novelId, menu }: LabelsMenuProps) {
               onAdd(label);
             }}
           >
-            {label.color && (
-              <ListItemIcon>
-                <ColorSwatch color={label.color} sx={{ width: 16, height: 16 }} />
-              </ListItemIcon>
-            )}
+            <ListItemIcon>
+              {label.color && <ColorSwatch color={label.color} sx={{ width: 16, height: 16 }} />}
+            </ListItemIcon>
             {shortName || text('untitled')}
           </MenuItem>
         )),

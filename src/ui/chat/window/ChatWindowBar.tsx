@@ -24,7 +24,7 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
       left={<MergeButton chatWindow={chatWindow} />}
       center={
         isRenaming && conversation ? (
-          <Box data-window-chrome-skip sx={{ ...remainingWidth, maxWidth: 320 }}>
+          <Box data-window-chrome-skip sx={{ ...remainingWidth, maxWidth: 320, ...withoutLabel }}>
             <ChatTitleField
               title={shownChatTitle(conversation)}
               onRename={chatWindow.rename}
@@ -42,6 +42,9 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
 
 /** Takes what the buttons leave free. The width of a long title would push it over the button before it. */
 const remainingWidth = { width: 0, flexGrow: 1 } as const;
+
+/** The bar is too low for a label above the field. */
+const withoutLabel = { '& label': { display: 'none' }, '& .MuiFormControl-root': { mt: 0 } } as const;
 
 function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
   const translate = useTexts();

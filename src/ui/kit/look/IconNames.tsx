@@ -6,6 +6,7 @@ import { useWindowListeners } from '../window-events';
 function iconAt(target: EventTarget | null): Element | null {
   const control =
     target instanceof Element && target.closest<HTMLElement>(':is(button, a)[aria-label]:not([title])');
+  // biome-ignore lint/performance/useDomNodeTextContent: a narrow bar hides the text of some buttons
   return control && !/\p{L}/u.test(control.innerText) && !control.closest('[data-tooltip]') ? control : null;
 }
 
