@@ -162,9 +162,11 @@ test.each(pagesOf(textPages))(
       return story.saved();
     };
     const added = ' and so on';
+    let byMouse = false;
     const findFault: Walk['findFault'] = async (_, addOpened) => {
       await addOpened();
-      await closePopups(page);
+      byMouse = !byMouse;
+      await closePopups(page, { byMouse });
       await page.keyboard.type(added);
       const typed = await findTyped(page, { words, added });
       // The text is as before for the next control.

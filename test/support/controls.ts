@@ -69,9 +69,11 @@ function nameControls(): string[] {
   return [...names];
 }
 
-export async function closePopups(page: Page) {
-  for (let tries = 0; tries < 4 && (await page.$('.MuiModal-root:not([aria-hidden])')); tries += 1)
-    await page.keyboard.press('Escape');
+/** Closes menus and dialogs, with Escape or with clicks beside them. Some dialogs close only with Escape. */
+export async function closePopups(page: Page, { byMouse = false } = {}) {
+  for (let tries = 0; tries < 6 && (await page.$('.MuiModal-root:not([aria-hidden])')); tries += 1)
+    if (byMouse && tries < 3) await page.mouse.click(1, 400);
+    else await page.keyboard.press('Escape');
 }
 
 /** Puts the caret behind these words of a text with the mouse. */

@@ -75,7 +75,7 @@ export function useChatActions(show: (chat: Pick<ListedChat, 'id' | 'novelId'>) 
       };
       if (!(await ask(question))) return;
       // The dialog has returned the focus to the button that opened it, which may disappear with its row.
-      focusAfterDeletion(document.activeElement);
+      focusAfterDeletion();
       // The chat's window may close with it. The draft is moved first, so that it is not deleted with the chat.
       moveDraftToNovel({ conversationId, novelId });
       flushSync(() => closeChat?.());

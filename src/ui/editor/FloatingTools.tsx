@@ -5,7 +5,7 @@ import { useMemo, useRef, useState } from 'react';
 import { heightOfBars } from '../kit/bars/height-of-bars';
 import { useWindowListeners } from '../kit/window-events';
 import { SelectionBubbleMenu, type SelectionBubbleMenuProps } from './SelectionBubbleMenu';
-import { useToolbarKey } from './toolbar-key';
+import { leaveToolbar, useToolbarKey } from './toolbar-key';
 import { isQuietSelection, useEditorEvent, useEditorTransactionListener } from './transactions';
 
 /** Whether the writer is in this editor or in one of the tools that float around it. */
@@ -90,11 +90,7 @@ function OpenBubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
       popperOptions={popperOptions}
       data-editor-tools
       sx={{ zIndex: 2000 }}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.preventDefault();
-        editor.view.focus();
-      }}
+      onKeyDown={leaveToolbar}
     >
       <SelectionBubbleMenu editor={editor} {...menu} />
     </Popper>

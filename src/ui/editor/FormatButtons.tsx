@@ -20,6 +20,7 @@ interface EditorToggleProps {
   name: string;
   label: string;
   disabled?: boolean;
+  /** The text has the focus again when this is called. */
   onPress: (editor: Editor) => void;
   children: ReactNode;
 }
@@ -33,7 +34,10 @@ export const EditorToggle = ({ editor, name, label, disabled, onPress, children 
         aria-label={label}
         selected={Boolean(editor?.isActive(name))}
         disabled={disabled || !editor}
-        onClick={() => editor && onPress(editor)}
+        onClick={() => {
+          editor!.view.focus();
+          onPress(editor!);
+        }}
       >
         {children}
       </ToggleButton>
@@ -58,7 +62,7 @@ export function MarkToggle({ editor, name }: MarkToggleProps) {
       editor={editor}
       name={name}
       label={translate(`editor.bubbleMenu.${label}`)}
-      onPress={(focused) => focused.chain().focus().toggleMark(name).run()}
+      onPress={({ commands }) => commands.toggleMark(name)}
     >
       <Icon fontSize="small" />
     </EditorToggle>
@@ -67,6 +71,7 @@ export function MarkToggle({ editor, name }: MarkToggleProps) {
 
 interface HistoryButtonsProps {
   editor: Editor | null;
+  /** The text has the focus again when this is called. */
   onStep: (step: UndoDirection) => void;
 }
 
@@ -81,7 +86,10 @@ export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {
         size="small"
         aria-label={label}
         disabled={!editor?.can()[step]()}
-        onClick={() => onStep(step)}
+        onClick={() => {
+          editor!.view.focus();
+          onStep(step);
+        }}
       >
         <Icon fontSize="small" />
       </IconButton>

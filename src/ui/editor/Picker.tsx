@@ -63,7 +63,6 @@ export function Picker({
     }
     if (key !== 'Escape' && key !== 'Tab') return false;
     close();
-    if (opened === 'by keyboard') button.current?.focus();
     return true;
   };
   useWindowListeners({ keydown: onKeyDown }, { isOn: isOpen, capture: true });

@@ -38,7 +38,6 @@ export function SelectionBubbleMenu({ editor, sceneId, tools }: SelectionBubbleM
   const wordCount = countWhitespaceWords(doc.textBetween(selection.from, selection.to, '\n'));
   const undoActions = useOptionalUndoActions();
   const stepThroughHistory = (step: UndoDirection) => {
-    editor.view.focus();
     if (!undoActions) editor.commands[step]();
     else if (step === 'undo') undoActions.handleUndoRequest();
     else undoActions.handleRedoRequest();
@@ -73,7 +72,7 @@ export function SelectionBubbleMenu({ editor, sceneId, tools }: SelectionBubbleM
             editor={editor}
             name="blockquote"
             label={translate('editor.bubbleMenu.blockquote')}
-            onPress={(editor) => editor.chain().focus().command(toggleQuote).run()}
+            onPress={({ commands }) => commands.command(toggleQuote)}
           >
             <FormatQuote fontSize="small" />
           </EditorToggle>

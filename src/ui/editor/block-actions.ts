@@ -3,7 +3,7 @@ import { closeHistory } from '@tiptap/pm/history';
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { focusText } from '../kit/keys/focus-new-field';
-import { isWriting } from '../kit/keys/writing-place';
+import { isWriting } from '../kit/keys/last-place';
 import { asOwnWords } from './pending-text-plugin';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */

@@ -3,7 +3,7 @@ import { Plugin, Selection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
 import { ignoreFocus } from '../kit/keys/keep-focus';
-import { isWriting } from '../kit/keys/writing-place';
+import { isWriting } from '../kit/keys/last-place';
 import { draggedBlock, draggedFrom, isCopied } from './drag-between-editors';
 
 type FindCaret = (drop: Transaction, before: Selection) => Selection;

@@ -13,10 +13,7 @@ export const toggleQuote: Command = ({ tr, state: { schema } }) => {
 /** Wraps the selected blocks in a section and focuses its name. Inside a section, takes the blocks out instead. */
 export function toggleSection({ state: { tr, schema }, view }: Editor) {
   const section = schema.nodes.collapsible!;
-  if (unwrap(tr, section)) {
-    view.dispatch(tr);
-    return view.focus();
-  }
+  if (unwrap(tr, section)) return view.dispatch(tr);
   const start = wrap(tr, section);
   if (start === undefined) return;
   // The selection is cleared, because the next letters are the name of the section.

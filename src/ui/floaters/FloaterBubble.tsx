@@ -123,7 +123,7 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
         sx={closeSx}
         isRed={hover.closeFloaterId === id}
         onClick={() => {
-          focusAfterDeletion(document.activeElement);
+          focusAfterDeletion();
           overlay.remove(id);
         }}
       >

@@ -1,6 +1,6 @@
 import Person from '@mui/icons-material/Person';
 import { Alert, Box, Button, Chip, CircularProgress, Stack, TextField, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { ChatChangeRefresher } from '../chat/ChatChangeRefresher';
 import { shownChatTitle } from '../chat/conversations';
 import { createDraftStore, useStoredDraft } from '../chat/draft-store';
@@ -44,7 +44,6 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
   const draftKey = `tamberlyn.floater.chat.draft.v1.${floater.sourceId}`;
   const draft = useStoredDraft(drafts, draftKey, (stored) => stored?.text ?? '');
   const setDraft = (text: string) => drafts.write(draftKey, text ? { text } : null);
-  useReturnToText();
   const { conversation, isReady, isStreaming } = chat;
   const canSend = isReady && !isStreaming && draft.trim() !== '';
   const submit = () => {
@@ -116,23 +115,6 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
       </Stack>
     </Box>
   );
-}
-
-/** Returns the focus to the page below when the chat closes with it. The writer goes on where they were before. */
-function useReturnToText() {
-  useEffect(() => {
-    const page = window.parent.document;
-    let left = page.activeElement as HTMLElement;
-    const remember = ({ target }: FocusEvent) => {
-      left = target as HTMLElement;
-    };
-    page.addEventListener('focusout', remember);
-    return () => {
-      page.removeEventListener('focusout', remember);
-      const isLost = page.activeElement === window.frameElement && document.activeElement === document.body;
-      if (isLost) left.focus({ preventScroll: true });
-    };
-  }, []);
 }
 
 interface MessagesProps {

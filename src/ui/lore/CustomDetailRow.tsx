@@ -35,7 +35,7 @@ export function CustomDetailRow({ detail, content, onDelete, onEdit }: CustomDet
   };
   const valueProps = { detail, content };
   const remove = () => {
-    focusAfterDeletion(document.activeElement);
+    focusAfterDeletion();
     // The last words are saved first, because an undo restores what is stored.
     saveNow();
     onDelete();

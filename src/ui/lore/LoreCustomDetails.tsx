@@ -3,6 +3,7 @@ import { useLocale } from 'react-admin';
 import { flushSync } from 'react-dom';
 import type { LoreEntry, LoreFieldValueContent } from '#shared/records/lore';
 import { focusField } from '../kit/keys/focus-new-field';
+import { isFocusLost } from '../kit/keys/last-place';
 import { newId, useChange, withFields } from '../kit/records/pending-changes';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { AddDetailsMenu } from './AddDetailsMenu';
@@ -51,7 +52,7 @@ export function LoreCustomDetails() {
   const closeSettings = () => {
     flushSync(() => setManaged(null));
     // The button that opened the settings is gone if the detail was deleted there or has a new type.
-    if (document.activeElement === document.body) focusField(`${fieldOf(managed!)}, [name=add-details]`);
+    if (isFocusLost()) focusField(`${fieldOf(managed!)}, [name=add-details]`);
   };
   return (
     <>

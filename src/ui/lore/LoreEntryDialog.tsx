@@ -1,6 +1,6 @@
 import { useTexts } from '../i18n/use-texts';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { CardBesideSidebar, returnFromCard } from '../novel/CardBesideSidebar';
+import { CardBesideSidebar, leaveCard } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 
 /** The chosen entry in a card beside the sidebar. */
@@ -9,18 +9,13 @@ export function LoreEntryDialog() {
   const { activeLoreEntryId, setActiveLoreEntryId } = useNovelSidebar();
   if (!activeLoreEntryId) return null;
   const close = () => setActiveLoreEntryId(null);
-  const returnToList = () => {
-    close();
-    // The focused button disappears with the card.
-    returnFromCard();
-  };
   return (
     <CardBesideSidebar
       label={translate('lore.entryDetail.label')}
       onClose={close}
       safeButtons="button:not([role=link])"
     >
-      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={returnToList} onDeleted={close} />
+      <LoreEntryDetail activeEntryId={activeLoreEntryId} onClose={() => leaveCard(close)} onDeleted={close} />
     </CardBesideSidebar>
   );
 }

@@ -2,7 +2,7 @@ import { Box, Typography } from '@mui/material';
 import { visuallyHidden } from '@mui/utils';
 import { useRef, useState } from 'react';
 import { useTexts } from '../i18n/use-texts';
-import { returnFromCard } from '../novel/CardBesideSidebar';
+import { leaveCard } from '../novel/CardBesideSidebar';
 import { LoreEntryDetail } from './LoreEntryDetail';
 import { LoreSidebarList } from './LoreSidebarList';
 
@@ -12,10 +12,6 @@ export function LorePage() {
   const [entryId, setEntryId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
   const close = () => setEntryId(null);
-  const returnToList = () => {
-    close();
-    returnFromCard(list.current);
-  };
   return (
     <Box
       sx={{
@@ -34,7 +30,11 @@ export function LorePage() {
         </Box>
         <Box sx={{ ...scrolled, flex: '2 1 67%', minWidth: 0 }}>
           {entryId ? (
-            <LoreEntryDetail activeEntryId={entryId} onClose={returnToList} onDeleted={close} />
+            <LoreEntryDetail
+              activeEntryId={entryId}
+              onClose={() => leaveCard(close, list.current)}
+              onDeleted={close}
+            />
           ) : (
             <NothingChosen />
           )}

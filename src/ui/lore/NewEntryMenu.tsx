@@ -6,7 +6,6 @@ import type { LoreEntry, LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { focusField } from '../kit/keys/focus-new-field';
-import { returnToPlace } from '../kit/keys/last-place';
 import { useMenu } from '../kit/lists/menu';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useCreation, withNew } from '../kit/records/pending-changes';
@@ -44,7 +43,7 @@ export function NewEntryMenu({ onCreate }: { onCreate: (id: string) => void }) {
       </Button>
       {menu.props.open && (
         // The focus goes to the new entry. Returning to the text or the button first would cost another layout.
-        <Menu {...menu.props} disableRestoreFocus onClose={menu.choose(returnToPlace)}>
+        <Menu {...menu.props} disableRestoreFocus>
           {itemsFor((type) => () => createEntry(type))}
           <Divider />
           <ListSubheader sx={{ lineHeight: 2.5 }}>{translate('lore.sidebar.quickCreateLabel')}</ListSubheader>

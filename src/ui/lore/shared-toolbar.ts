@@ -38,11 +38,7 @@ export function useSharedToolbar() {
     enter: setActive,
     /** The element of the toolbar. */
     bar,
-    hide() {
-      setShown(false);
-      // The editor's own command would focus the text only in the next frame, and scroll to the caret.
-      present?.editor.view.focus();
-    },
+    hide: () => setShown(false),
     /** Shows the toolbar and focuses it, for Alt+F10 in a text. */
     showAndFocus() {
       flushSync(() => setShown(true));

@@ -1,4 +1,5 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
+import { useRef } from 'react';
 import { isWritingInSight } from '../kit/bars/height-of-bars';
 import { edgeOfText, focusText } from '../kit/keys/focus-new-field';
 import { useWindowListeners } from '../kit/window-events';
@@ -16,8 +17,11 @@ const isBeside = ({ target }: MouseEvent): boolean =>
  * nearest line, or to the end of the last scene for a click below it.
  */
 export function useClicksBesideText() {
+  /** Whether the press only closes the card of a note or an entry. */
+  const closesCard = useRef(false);
   useWindowListeners({
     mousedown(event) {
+      closesCard.current = document.querySelector('#root [role=dialog]') !== null;
       const isWriting = document.activeElement?.matches(sceneText) && isWritingInSight();
       // A click clears a selection, so only a caret stays.
       const isStaying = isWriting && getSelection()?.isCollapsed && !isBelowText(event);
@@ -29,7 +33,7 @@ export function useClicksBesideText() {
       const isOnPage = target instanceof Element && target.closest('#main-content') && !target.closest(bars);
       // The writer may have selected words beside the text to copy them. The selection must stay.
       const isFree = document.activeElement === document.body && getSelection()?.isCollapsed;
-      if (isOnPage && isFree && isBeside(event)) enterNearest(event);
+      if (isOnPage && isFree && isBeside(event) && !closesCard.current) enterNearest(event);
     },
   });
 }

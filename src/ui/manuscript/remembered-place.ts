@@ -10,8 +10,9 @@ import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
 import { focusText, isReturnAwaited, takeReturnMode } from '../kit/keys/focus-new-field';
 import { isTextDue } from '../kit/keys/key-queue';
+import { isFocusLost } from '../kit/keys/last-place';
 import { goToChange } from '../kit/undo/go-to-change';
-import { returnToPlace } from '../novel/keep-in-place';
+import { scrollBack } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { type NovelStructure, type StructureScene, scenesOf } from '../novel/novel-structure';
 import type { RenderQueue } from '../novel/render-queue';
@@ -138,7 +139,7 @@ function goToBlock(blockId: string, line: Line, scenes: StructureScene[], texts:
   const go = () => {
     const sceneId = scenes.find(({ id }) => hasBlock(texts.stored(id), blockId))?.id;
     if (sceneId) Object.assign(line, { sceneId, blockId, partId: undefined, offset: spaceAbove });
-    returnToPlace();
+    scrollBack();
   };
   texts.read(scenes).then(go, () => {});
 }
@@ -194,7 +195,7 @@ class PagePlace {
     const stopTracking = onTrackedCaretChange(this.saveSoon);
     const observer = new ResizeObserver(() => {
       if (this.sizeOfText() !== this.size) this.keepLine();
-      else returnToPlace();
+      else scrollBack();
       this.size = this.sizeOfText();
     });
     observer.observe(text);
@@ -249,7 +250,7 @@ class PagePlace {
 
   private readonly saveIfScrolled = () => {
     // The browser also scrolls when the layout changes. The page first returns to its line, or it would save a wrong one.
-    returnToPlace();
+    scrollBack();
     if (!this.line || Math.abs(distanceTo(this.line)) >= 1) this.save();
   };
 
@@ -266,7 +267,8 @@ function addButtonBelow(partId = 'novel-top') {
 }
 
 const isBusy = () =>
-  isWritingInSight() || Boolean(document.activeElement?.closest('[role=menu], [role=dialog]'));
+  !isFocusLost() &&
+  (isWritingInSight() || Boolean(document.activeElement!.closest('[role=menu], [role=dialog]')));
 
 /**
  * Restores the caret where the writer stopped, or at the start of the scene that they have chosen, unless they are

@@ -6,14 +6,15 @@ import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/height-of-bars';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
+import { isFocusLost } from '../kit/keys/last-place';
 import { editorOf } from './text-line';
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */
 export function useSceneCaret(sceneId: string, editor: Editor | null) {
   useLayoutEffect(() => {
     if (!editor) return;
-    // An editor's caret also moves when its text is changed elsewhere. Only the focused editor counts.
-    const track = () => editor.isFocused && trackEditorCaret(sceneId, editor);
+    // An editor's caret also moves when its text is changed elsewhere. Only an editor that the writer has entered counts.
+    const track = () => editor.isFocused && !isFocusLost() && trackEditorCaret(sceneId, editor);
     const enter = () => {
       keepInSight(editor);
       // Tab may lead through this scene to a button. The AI still writes where the caret was before.
@@ -128,7 +129,7 @@ const longestMove = 1000;
 function followScene(sceneId: string, position: number) {
   const leftAt = performance.now();
   const enter = (editor: Editor) => {
-    const hasMoved = performance.now() - leftAt < longestMove && document.activeElement === document.body;
+    const hasMoved = performance.now() - leftAt < longestMove && isFocusLost();
     if (hasMoved) focusText(editor, position);
   };
   waiting = { sceneId, enter };

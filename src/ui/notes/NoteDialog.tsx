@@ -1,6 +1,6 @@
 import { useTexts } from '../i18n/use-texts';
 import { useNovelSidebar } from '../kit/frame/NovelSidebarProvider';
-import { CardBesideSidebar, returnFromCard } from '../novel/CardBesideSidebar';
+import { CardBesideSidebar, leaveCard } from '../novel/CardBesideSidebar';
 import { NoteDetail } from './NoteDetail';
 
 export function NoteDialog() {
@@ -8,14 +8,14 @@ export function NoteDialog() {
   const { activeNoteId, setActiveNoteId } = useNovelSidebar();
   if (!activeNoteId) return null;
   const close = () => setActiveNoteId(null);
-  const returnToList = () => {
-    close();
-    // The focused button disappears with the card.
-    returnFromCard();
-  };
   return (
     <CardBesideSidebar label={translate('notes.detail.label')} onClose={close}>
-      <NoteDetail key={activeNoteId} activeNoteId={activeNoteId} onClose={returnToList} onDeleted={close} />
+      <NoteDetail
+        key={activeNoteId}
+        activeNoteId={activeNoteId}
+        onClose={() => leaveCard(close)}
+        onDeleted={close}
+      />
     </CardBesideSidebar>
   );
 }

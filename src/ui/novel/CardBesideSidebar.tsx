@@ -1,10 +1,10 @@
 import { Paper, type Theme } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
 import { isUsingMouse } from '../kit/keys/input';
-import { returnToPlace } from '../kit/keys/last-place';
-import { isText } from '../kit/keys/writing-place';
+import { isWriting, returnToPlace } from '../kit/keys/last-place';
 import { useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
@@ -40,7 +40,6 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       // The press only closes the card, unless it leads into another text or begins to drag something.
       if ((event.target as Element).closest('[contenteditable], input, textarea, [draggable=true]')) return;
       event.preventDefault();
-      returnFromCard(null);
     },
     focusin: closeForText,
     keydown: closeForText,
@@ -50,13 +49,13 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
     // Escape must not close anything else.
     event.stopPropagation();
     event.preventDefault();
-    onClose();
-    returnFromCard();
+    leaveCard(onClose);
   };
   return (
     <Paper
       ref={card}
       role="dialog"
+      tabIndex={-1}
       aria-label={label}
       elevation={8}
       // The handle of a block stops the event.
@@ -71,6 +70,7 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       onKeyDownCapture={(event) => closesFromText(event) && closeCard(event)}
       sx={{
         position: 'fixed',
+        outline: 'none',
         top: 80,
         left: `min(var(--ra-sidebar-width) + ${gap}px, 100vw - ${width + gap}px)`,
         width,
@@ -89,20 +89,23 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
 }
 
 /**
- * Leads the writer back to where they were before the card, or else to the list from which an entry was opened. If the
- * entry is no longer in the list, its first stop gets the focus. Pass null for the list after a click beside the card: a
- * space that the writer types would press the entry and open it again.
+ * Closes a card. The writer goes on where they were before, or else in the list from which they opened the entry. If that
+ * is no longer in the list, the first stop gets the focus.
  */
-export function returnFromCard(list = document.querySelector('aside [role=tabpanel]:not([hidden])')) {
-  const card = document.querySelector('[role=dialog]:not(.MuiDialog-paper), [data-lore-entry]');
-  // A press on a control of the card has left the focus in its text.
-  const isInText = isUsingMouse() && isText(document.activeElement);
+export function leaveCard(
+  close: () => void,
+  list = document.querySelector('aside [role=tabpanel]:not([hidden])'),
+) {
+  // A press on a control of the card has left the focus in its text. A space in the next words would press the entry.
+  const isInText = isUsingMouse() && isWriting();
+  flushSync(close);
   const stop =
     list?.querySelector<HTMLElement>('[data-stop][aria-current]') ??
     list?.querySelector<HTMLElement>('[data-stop][tabindex="0"]') ??
     list?.querySelector<HTMLElement>('button');
+  returnToPlace(isInText ? null : stop);
   // The list may still show an entry that was just deleted. When it disappears, the next one gets the focus.
-  focusAfterDeletion(returnToPlace(card, isInText ? null : stop));
+  focusAfterDeletion();
 }
 
 /** Whether Escape in an editor closes the card. With an open slash menu, it closes that menu instead. */

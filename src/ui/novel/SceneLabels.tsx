@@ -29,7 +29,7 @@ export function SceneLabelChips({ labels = [], handleDeleteLabel, children }: Sc
           size="small"
           label={label || translate('novels.labelMenu.untitled')}
           onDelete={() => {
-            focusAfterDeletion(document.activeElement);
+            focusAfterDeletion();
             handleDeleteLabel(id);
           }}
           sx={{

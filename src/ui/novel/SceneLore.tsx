@@ -43,7 +43,7 @@ export function SceneLoreChips({
               }
               label={name || translate('search.sidebar.untitled')}
               onDelete={() => {
-                focusAfterDeletion(document.activeElement);
+                focusAfterDeletion();
                 handleDeleteEntry(id);
               }}
               sx={{ borderRadius: 2 }}

@@ -42,7 +42,7 @@ function scrollToPlace() {
 }
 
 /** Call it when the layout of the page has changed. */
-export function returnToPlace() {
+export function scrollBack() {
   scrollToPlace();
   if (held) Object.assign(held, { scrollTop: window.scrollY, pageHeight: document.body.scrollHeight });
 }
@@ -59,7 +59,7 @@ for (const move of ['keydown', 'pointerdown', 'wheel'])
     { capture: true, passive: true },
   );
 globalThis.window?.addEventListener('scroll', () => {
-  // The browser itself also scrolls when the height of the page changes. `returnToPlace` is called right after that.
+  // The browser itself also scrolls when the height of the page changes. `scrollBack` is called right after that.
   if (held?.scrollTop !== window.scrollY && held?.pageHeight === document.body.scrollHeight) release();
 });
 
@@ -71,7 +71,7 @@ export function keepInPlace(distanceTo: () => number): () => void {
   held = { distanceTo };
   scrollToPlace();
   // A smooth scroll that was under way moves the page once more.
-  requestAnimationFrame(returnToPlace);
+  requestAnimationFrame(scrollBack);
   return release;
 }
 

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
 import { useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
@@ -66,10 +66,7 @@ function Card({ open }: { open: OpenFinding }) {
   const suggestions = suggestionsInPlace(item, editor.state.doc, settings);
   const actions = useActions(open);
   const contextualAction = useChangeAll(open, settings);
-  const onSuggestionClick = (text: string) => {
-    replaceFindings(editor, [{ ...item, text }]);
-    editor.view.focus();
-  };
+  const onSuggestionClick = (text: string) => replaceFindings(editor, [{ ...item, text }]);
   useClosingCard(card, open, () => suggestions.length > 0 && onSuggestionClick(suggestions[0]!));
   return (
     <WritingCheckPopover
@@ -120,13 +117,6 @@ function useClosingCard(
     if (transaction.docChanged || (isPassiveUiSync(transaction) && !isStillFound())) openCard.set(null);
   });
   useEditorEvent(editor, 'destroy', () => openCard.set(null));
-  useLayoutEffect(() => {
-    const element = card.current;
-    // The card may disappear while one of its buttons has the focus.
-    return () => {
-      if (element?.contains(document.activeElement)) view.focus();
-    };
-  }, [card, view]);
 }
 
 function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettings | null | undefined) {
@@ -138,7 +128,7 @@ function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettin
       `novels.manuscript.grammarCheckPopover.actions.${sameFindings.label}`,
       sameFindings.values,
     ),
-    onClick: () => changeAll(checker, sameFindings.places, settings),
+    onClick: () => changeAll(sameFindings.places, settings),
     testId: 'writing-check-contextual-action',
   };
 }

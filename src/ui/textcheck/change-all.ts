@@ -60,11 +60,7 @@ export function findAlike(checker: TextChecker, item: GrammarItem): AlikeFinding
 }
 
 /** Changes all findings as one undo step: of the editor if one text changes, or of the story if several scenes do. */
-export function changeAll(
-  { editor }: TextChecker,
-  places: AlikeFindings['places'],
-  settings?: SpellcheckSettings | null,
-) {
+export function changeAll(places: AlikeFindings['places'], settings?: SpellcheckSettings | null) {
   const checkers = [...new Set(places.map(({ checker }) => checker))];
   const isOneText = checkers.length === 1;
   const textsBefore = new Map<Editor, EditorDocument>();
@@ -82,5 +78,4 @@ export function changeAll(
   }
   if (!isOneText)
     announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
-  editor.view.focus();
 }

@@ -1,7 +1,7 @@
 import { Box, Button, Typography } from '@mui/material';
-import type { MouseEvent, ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useTexts } from '../i18n/use-texts';
-import { useFocusFallback } from './focus-fallback';
+import { isFocusLost } from '../kit/keys/last-place';
 
 interface GenerationControlsProps {
   isRunning: boolean;
@@ -12,45 +12,38 @@ interface GenerationControlsProps {
   onApply: () => void;
   onRetry: () => void;
   onDiscard: () => void;
-  /** Moves the focus when the pressed button disappears. */
-  onLeave: () => void;
   children?: ReactNode;
 }
 
 /** The buttons for a text that a model is writing or has written. */
 export function GenerationControls(props: GenerationControlsProps) {
-  const { isRunning, canApply = true, canRetry = true, wordCount, onLeave, children } = props;
+  const { isRunning, canApply = true, canRetry = true, wordCount, children } = props;
   const translate = useTexts();
   const text = useTexts('ai.generationControls');
-  const thenLeave = (act: () => void) => (event: MouseEvent<HTMLElement>) => {
-    const hadFocus = event.currentTarget.contains(document.activeElement);
-    act();
-    if (hadFocus) onLeave();
-  };
-  const focus = useFocusFallback(isRunning);
+  const first = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    // The pressed button has disappeared or is disabled.
+    if (isRunning && isFocusLost()) first.current!.focus();
+  }, [isRunning]);
   return (
-    <Box {...focus} sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
-      {isRunning ? (
-        <Button size="small" variant="outlined" color="warning" onClick={props.onStop} sx={firstButton}>
-          {text('stop')}
+    <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1 }}>
+      {/* One button stops and then applies, so that it keeps the focus and its place. */}
+      {(isRunning || canApply) && (
+        <Button
+          ref={first}
+          size="small"
+          variant={isRunning ? 'outlined' : 'contained'}
+          color={isRunning ? 'warning' : 'success'}
+          onClick={isRunning ? props.onStop : props.onApply}
+          sx={{ minWidth: 84 }}
+        >
+          {text(isRunning ? 'stop' : 'apply')}
         </Button>
-      ) : (
-        canApply && (
-          <Button
-            size="small"
-            variant="contained"
-            color="success"
-            onClick={thenLeave(props.onApply)}
-            sx={firstButton}
-          >
-            {text('apply')}
-          </Button>
-        )
       )}
       <Button size="small" variant="outlined" disabled={!canRetry} onClick={props.onRetry}>
         {text('retry')}
       </Button>
-      <Button size="small" variant="outlined" color="error" onClick={thenLeave(props.onDiscard)}>
+      <Button size="small" variant="outlined" color="error" onClick={props.onDiscard}>
         {text('discard')}
       </Button>
       {wordCount > 0 && (
@@ -62,6 +55,3 @@ export function GenerationControls(props: GenerationControlsProps) {
     </Box>
   );
 }
-
-/** The stop and apply buttons replace each other. Their equal width keeps the other buttons in place. */
-const firstButton = { minWidth: 84 };

@@ -9,7 +9,7 @@ import { PinButton } from './PinButton';
 export function AttachmentChips({ pinned, attached, options, onToggle, onTogglePin }: AttachmentChoice) {
   const translate = useTexts();
   const remove = (attachment: ChatAttachmentRef) => {
-    focusAfterDeletion(document.activeElement);
+    focusAfterDeletion();
     onToggle(attachment);
   };
   if (pinned.length + attached.length === 0) return null;

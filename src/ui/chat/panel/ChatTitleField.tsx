@@ -1,7 +1,6 @@
 import { TextField } from '@mui/material';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTexts } from '../../i18n/use-texts';
-import { useReturnToPlace } from '../../kit/keys/last-place';
 import { useWindowListeners } from '../../kit/window-events';
 
 interface ChatTitleFieldProps {
@@ -19,7 +18,6 @@ export function ChatTitleField({ title, onRename, onClose }: ChatTitleFieldProps
   const [text, setText] = useState(title);
   // When the field is removed, it loses the focus once more. That must not save the title again.
   const hasEnded = useRef(false);
-  useReturnToPlace();
   const end = (isKept: boolean) => {
     if (hasEnded.current) return;
     hasEnded.current = true;

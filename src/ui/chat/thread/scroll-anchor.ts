@@ -1,3 +1,5 @@
+import { isFocusLost } from '../../kit/keys/last-place';
+
 /** The distance from the end, in pixels, up to which the view follows a growing reply. */
 const FOLLOW_DISTANCE = 24;
 /** The distance in pixels between a revealed message and the edge of the view. */
@@ -111,7 +113,7 @@ export class ScrollAnchor {
   /** Restores the focus before the writer presses the next key. */
   private refocus(): void {
     const { focus } = this.held ?? {};
-    if (focus && document.activeElement === document.body)
+    if (focus && isFocusLost())
       this.scroller.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true });
   }
 

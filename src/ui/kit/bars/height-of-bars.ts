@@ -1,4 +1,4 @@
-import { isText } from '../keys/writing-place';
+import { isText } from '../keys/last-place';
 
 /** The bars at the top of the window. */
 export const bars = 'header, [data-tamberlyn-context-bar]';

@@ -46,7 +46,7 @@ export function TagsInput({ value, onChange, placeholder, reportsTyping = false 
   useEffect(() => () => leave.current(), []);
   const removeTag = useRef((_: string) => {});
   removeTag.current = (tag) => {
-    focusAfterDeletion(document.activeElement);
+    focusAfterDeletion();
     onChange(value.filter((other) => other !== tag));
     // A click leaves the writer in their text. The next words there are newer than this change.
     saveNow();

@@ -1,7 +1,6 @@
 import Search from '@mui/icons-material/Search';
 import { Box, type BoxProps, IconButton, InputBase, ToggleButton } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
-import { useReturnToPlace } from '../keys/last-place';
 import { Tooltip } from '../look/Tooltip';
 
 interface FindActions {
@@ -38,7 +37,6 @@ interface FindFieldProps {
 
 export function FindField({ search, query, focusKey, placeholder, label, testId }: FindFieldProps) {
   const input = useRef<HTMLInputElement>(null);
-  useReturnToPlace();
   // biome-ignore lint/correctness/useExhaustiveDependencies: see `focusKey`
   useEffect(() => {
     input.current?.focus();

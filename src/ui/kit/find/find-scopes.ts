@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { letterOf } from '#shared/keyboard';
-import { isInDialog } from '../keys/writing-place';
+import { isInDialog } from '../keys/last-place';
 import { useWindowListeners } from '../window-events';
 
 /** Decides which search Ctrl+F opens when the page has several: that of the part that the writer used last. */

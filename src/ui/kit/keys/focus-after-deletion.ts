@@ -1,6 +1,6 @@
 import { ignoreSecondClick } from './clicks';
-import { lastPlace, returnToPlace } from './last-place';
-import { isText } from './writing-place';
+import { isKeyAwaited } from './key-queue';
+import { isFocusLost, isText, lastPlace, returnToPlace, takeRefuge } from './last-place';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
@@ -9,16 +9,41 @@ const stops =
 /** The buttons beside an item of a list, which are no neighbours of another item. The arrow keys do not leave them. */
 const besideItem = '[data-stop] ~ :not([data-stop])';
 
-/** The events by which the writer moves on. A press may leave the focus in a text, which disappears with its page. */
-const moves = ['focusin', 'mousedown'];
+/** Finds the control that gets the focus after a deleted one, unless the writer was elsewhere before. */
+const successors = new WeakMap<EventTarget, () => HTMLElement | undefined>();
+
+// The focused element has disappeared, for whatever reason. The writer goes on where they were before.
+globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
+  if (relatedTarget || !(target instanceof Element)) return;
+  const card = target.closest<HTMLElement>('[role=dialog]');
+  // The page may be about to focus what comes next.
+  queueMicrotask(() => {
+    if (target.checkVisibility() || !isFocusLost() || isKeyAwaited()) return;
+    const successor = successors.get(target)?.();
+    if (successor) takeRefuge(successor);
+    else if (card?.isConnected) takeRefuge(placeIn(card));
+    else if (window.frameElement) leaveLayer(window.frameElement as HTMLElement);
+    else takeRefuge(lastPlace());
+  });
+});
+
+/** The last place in an open card, or else the card itself, so that its keys go on working. */
+const placeIn = (card: HTMLElement) =>
+  lastPlace((place) => card.contains(place)) ?? card.closest<HTMLElement>('[tabindex]');
+
+/** Leads the writer from the floaters, which are a page of their own, to the page below. */
+function leaveLayer(frame: HTMLElement) {
+  frame.blur();
+  window.parent.dispatchEvent(new Event('tamberlyn:layerLeft'));
+}
+globalThis.window?.addEventListener('tamberlyn:layerLeft', () => returnToPlace());
 
 /**
  * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The writer goes on
- * where they were. If that was the deleted element, the focus moves to the nearest control after it, or before it. A press
- * of the mouse may have left the focus in a deleted text. Then it goes nowhere, because a space in the next words would
- * press that control.
+ * where they were. If that was the deleted element, the focus moves to the nearest control after it, or before it. From a
+ * deleted text it does not, because a space in the next words would press that control.
  */
-export function focusAfterDeletion(deleting: Element | null | undefined) {
+export function focusAfterDeletion(deleting = document.activeElement) {
   // The next row moves under the pointer. A double click would delete that one too.
   ignoreSecondClick();
   if (!deleting || deleting === document.body || isText(deleting)) return;
@@ -32,23 +57,13 @@ export function focusAfterDeletion(deleting: Element | null | undefined) {
   const isAfter = (element: Node) =>
     Boolean(deleting.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
   const [before, after] = [stopElements.filter((element) => !isAfter(element)), stopElements.filter(isAfter)];
-
-  const observer = new MutationObserver(() => {
-    if (deleting.isConnected) return;
-    leave();
-    if (document.activeElement !== document.body) return;
-    if (place?.isConnected) return void returnToPlace();
+  successors.set(deleting, () => {
+    if (place !== deleting && place?.isConnected) return;
     for (const box of around.filter(({ isConnected }) => isConnected)) {
       const next = firstWithin(box, after) ?? firstWithin(box, before.toReversed());
-      if (next) return next.focus();
+      if (next) return next;
     }
   });
-  const leave = () => {
-    observer.disconnect();
-    for (const name of moves) document.removeEventListener(name, leave);
-  };
-  observer.observe(document.body, { childList: true, subtree: true });
-  for (const name of moves) document.addEventListener(name, leave);
 }
 
 function firstWithin(box: Element, elements: HTMLElement[]): HTMLElement | undefined {

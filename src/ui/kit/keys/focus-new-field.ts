@@ -5,7 +5,7 @@ import { isAnswerDue } from '../bridge';
 import { isDefaultName } from '../records/default-names';
 import { ignoreSecondClick } from './clicks';
 import { dropKeysFor, holdKeys, isAwaited, typeKeysIn, type Wait } from './key-queue';
-import { isWriting } from './writing-place';
+import { isWriting } from './last-place';
 
 /*
  * Takes the writer to the field that they have asked for, such as the title of a new scene. Their keys wait for it in the

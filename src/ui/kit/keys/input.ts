@@ -1,5 +1,6 @@
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
+import './focus-after-deletion';
 import { isInText, keepFocus, returnFocus } from './keep-focus';
 import {
   clickLater,
@@ -21,7 +22,8 @@ import { historyDirection, isReplayedKey, replayKey } from './replay-key';
  * 3. undo and redo;
  * 4. the page.
  *
- * A press on a button leaves the focus in the text, where the next letters go (`keep-focus.ts`).
+ * A press on a button leaves the focus in the text, where the next letters go (`keep-focus.ts`). They go on where the
+ * writer was before if that text disappears (`focus-after-deletion.ts`).
  */
 
 type Shortcuts = (input: KeyboardEvent | MouseEvent) => boolean;

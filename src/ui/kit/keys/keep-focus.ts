@@ -1,6 +1,6 @@
 import { bars } from '../bars/height-of-bars';
 import { buttons } from './clicks';
-import { isInDialog, isText, type WritingPlace, writingPlace } from './writing-place';
+import { forgetHeldPlace, holdPlace, isInDialog, isText, returnToHeldPlace } from './last-place';
 
 /*
  * A control that is pressed with the mouse takes no focus from a text. The writer's next letters go on there and press
@@ -18,7 +18,8 @@ const select = '[role=combobox]';
 
 /** Whether there is nothing to press or to select. On the page itself, a click beside a text moves the caret. */
 const isEmptySpace = (target: Element) =>
-  !target.closest('#main-content') && getComputedStyle(target).userSelect === 'none';
+  target.matches('.MuiBackdrop-root') ||
+  (!target.closest('#main-content') && getComputedStyle(target).userSelect === 'none');
 
 /** Whether a pressed tab replaces the panel that contains the field. */
 function replacesPanelOf(field: Element, pressed: Element): boolean {
@@ -30,29 +31,27 @@ function replacesPanelOf(field: Element, pressed: Element): boolean {
 export const isInText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || isText(target));
 
-/** The text in which the writer was when they pressed a control. */
-let left: WritingPlace | undefined;
-
 /** Call it for each press of the mouse, before the page receives it. */
 export function keepFocus(event: MouseEvent) {
-  left = undefined;
+  // The last press may have had no end, because a menu of the browser opened.
+  forgetHeldPlace();
   const { target } = event;
   const field = document.activeElement;
   if (!(target instanceof HTMLElement || target instanceof SVGElement) || !isText(field)) return;
   if (isInText(target)) return;
   const control = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
   if (event.button === 1) {
-    left = writingPlace();
+    holdPlace();
     // The wheel presses no control. Elsewhere, the browser may scroll with it.
     if (control) event.preventDefault();
     return;
   }
   const pressed = control ?? (isEmptySpace(target) ? target : null);
-  const isLeft =
+  const endsField =
     field.matches('input:not([data-undo-scope], .ProseMirror input)') &&
     (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
-  if (!pressed || isLeft || replacesPanelOf(field, pressed)) return;
-  left = writingPlace();
+  if (!pressed || endsField || replacesPanelOf(field, pressed)) return;
+  holdPlace();
   // The browser drags nothing after a press that the page has handled.
   if (!pressed.matches(draggable)) event.preventDefault();
   if (pressed.matches(select)) ignoreFocus(pressed);
@@ -72,7 +71,6 @@ export function ignoreFocus(element: HTMLOrSVGElement) {
  * the card with the text.
  */
 export function returnFocus() {
-  if (!isInDialog() && left?.field.isConnected) left.enter();
-  // The second half of a double click is no press. The first may have opened another field.
-  left = undefined;
+  if (isInDialog()) forgetHeldPlace();
+  else returnToHeldPlace();
 }

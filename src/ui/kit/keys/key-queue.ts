@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { type WritingPlace, writingPlace } from './writing-place';
+import { holdPlace, returnToHeldPlace, type WritingPlace, writingPlace } from './last-place';
 
 /*
  * Writers go on typing while an undo is under way, or while another page or a new field is about to appear. Their keys are
@@ -49,6 +49,8 @@ export const isReplaying = () => isReplayingInput;
 export const isTaskRunning = () => findWait('task') !== undefined;
 /** Whether the writer has typed for a manuscript that has not appeared yet. They can leave it only after that. */
 export const isTextDue = () => queue.length > 0 && Boolean(findWait('field')?.holdsClicks);
+/** Whether the next key waits for anything. */
+export const isKeyAwaited = () => destination.waits.size > 0;
 export const isFieldAwaited = () => findWait('field') !== undefined;
 /** Whether an input method composes text that will wait like a key. */
 export const isComposing = () => findWait('composition') !== undefined;
@@ -133,8 +135,7 @@ export function leavePlace() {
   if (isTextDue()) return;
   const task = findWait('task');
   // Keys that also wait for a page or a field are for that one.
-  if ([...destination.waits].every((wait) => wait === task))
-    destination.place = visited ? visited.home : writingPlace();
+  if ([...destination.waits].every((wait) => wait === task)) destination.place = writingPlace();
   visited = undefined;
   destination = { waits: new Set(task && [task]) };
 }
@@ -184,13 +185,14 @@ function run(act: () => unknown) {
   result.catch(() => undefined).then(end);
 }
 
-/** The field that has the focus while its waiting keys are replayed, and the field to which the focus returns. */
-let visited: { place: WritingPlace; home: WritingPlace | undefined } | undefined;
+/** The field that has the focus while its waiting keys are replayed. */
+let visited: WritingPlace | undefined;
 
 /** Moves the focus to a field for its waiting keys. Without a field, the focus returns to where the writer is. */
 function visit(place: WritingPlace | undefined) {
-  if (place === visited?.place) return;
-  const home = visited ? visited.home : writingPlace();
-  (place ?? home)?.enter();
-  visited = place && { place, home };
+  if (place === visited) return;
+  visited = place;
+  if (!place) return returnToHeldPlace();
+  holdPlace();
+  place.enter();
 }

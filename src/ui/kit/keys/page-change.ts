@@ -1,4 +1,5 @@
 import { afterKeys, holdKeys, isTextDue, leavePlace, typeLater, type Wait } from './key-queue';
+import { forgetPlaces } from './last-place';
 
 interface PageChange {
   /** Resolves when all keys from before the change have been handled. */
@@ -15,6 +16,7 @@ let change: PageChange | undefined;
 export function beginPageChange(): Promise<void> {
   clearTimeout(giveUp);
   if (change) return change.earlierKeys;
+  forgetPlaces();
   const newChange: PageChange = { earlierKeys: Promise.resolve() };
   change = newChange;
   newChange.earlierKeys = new Promise((resolve) =>

@@ -3,7 +3,7 @@ import { BROWSER_KEYS, type BrowserKey, type EditCommand } from '#shared/records
 import { bridge } from '../bridge';
 import { isMacPlatform } from '../platform';
 import { directionOf } from '../undo/direction';
-import { isText } from './writing-place';
+import { isText } from './last-place';
 
 /** The caret movement of each key: its direction, and its unit without and with the key for larger steps. */
 const caretMoves = {

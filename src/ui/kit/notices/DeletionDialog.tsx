@@ -31,7 +31,7 @@ export function DeletionDialog({ subject, question, action, onDelete, onClose }:
           onClick={() => {
             // The dialog closes first and returns the focus to the button that opened it. It can move on from there.
             flushSync(onClose);
-            focusAfterDeletion(document.activeElement);
+            focusAfterDeletion();
             onDelete();
           }}
         >

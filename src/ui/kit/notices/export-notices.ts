@@ -1,6 +1,11 @@
 import { useNotify } from 'react-admin';
 import type { NovelExportReply } from '#shared/channels/novels';
 import { messageOf } from '../errors';
+import { holdKeys } from '../keys/key-queue';
+import { isInDialog } from '../keys/last-place';
+
+/** The time in milliseconds after which the system asks for the file, if the page does not. */
+const longestWait = 1000;
 
 /** Returns a function that runs an export to a file and tells the writer the result. */
 export function useExportNotices(exported = 'novels.settings.export.exported') {
@@ -8,6 +13,9 @@ export function useExportNotices(exported = 'novels.settings.export.exported') {
   const fail = (error: unknown) =>
     notify(messageOf(error) || 'novels.settings.export.failed', { type: 'warning' });
   return async (run: () => Promise<NovelExportReply>) => {
+    // The next letters are for the name of the file.
+    const keys = holdKeys('field', isInDialog);
+    setTimeout(keys.end, longestWait);
     try {
       const answer = await run();
       if (answer.success) {

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
 import { nextInput } from '../keys/key-queue';
-import { isText } from '../keys/writing-place';
+import { isText } from '../keys/last-place';
 import { Store } from '../store';
 
 /** The steps that can be undone and redone, newest first. */

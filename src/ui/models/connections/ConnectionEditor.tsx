@@ -85,11 +85,8 @@ export function ConnectionEditor({
   const remove = async () => {
     // The next connection is shown at once, with its own button under the pointer.
     ignoreSecondClick();
-    // The focused button is deleted with the connection. The dialog gets the focus, so that its keys go on working.
-    const dialog = document.activeElement?.closest<HTMLElement>('.MuiDialog-container');
     form.discard();
     await providers.remove(id);
-    dialog?.focus();
   };
   const failure = providers.failureOf(id);
   const isIdle = providers.statusOf(connection) === 'connected' && !form.value.enabled;

@@ -9,7 +9,7 @@ import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys, type Wait } from '../../kit/keys/key-queue';
-import { isWriting } from '../../kit/keys/writing-place';
+import { isWriting } from '../../kit/keys/last-place';
 import { useLink } from '../../kit/link';
 import { useIsStaying } from '../../kit/saving/UnsavedChangesGuard';
 import { languageOrder } from '../language-choices';

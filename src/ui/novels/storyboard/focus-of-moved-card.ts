@@ -1,5 +1,6 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { isFocusLost } from '../../kit/keys/last-place';
 
 /** Returns the focus to a card that an undo has moved to another list, where it gets a new element. */
 export function useFocusOfMovedCard(cards: unknown) {
@@ -8,7 +9,7 @@ export function useFocusOfMovedCard(cards: unknown) {
   useLayoutEffect(() => {
     const { element, card, part } = focusedPlace.current ?? {};
     // Leaving a summary saves it, which renders the cards while the focus is still on its way to the next element.
-    if (!card || element?.isConnected || document.activeElement !== document.body) return;
+    if (!card || element?.isConnected || !isFocusLost()) return;
     // The card may have been deleted. Keys must not wait for it then.
     if (document.querySelector(card)) focusFieldWhenReady(`${card} > header ${part}`);
   }, [cards]);

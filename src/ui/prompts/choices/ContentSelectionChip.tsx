@@ -27,7 +27,7 @@ export function ContentSelectionChip({ item, story, onDelete }: ContentSelection
         label={label}
         {...(content?.isHiddenFromAi && { variant: 'outlined', color: 'warning' })}
         onDelete={() => {
-          focusAfterDeletion(document.activeElement);
+          focusAfterDeletion();
           onDelete();
         }}
         sx={{ borderRadius: '8px', maxWidth: 280 }}

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { isFocusLost } from '../../kit/keys/last-place';
 import { PromptEditor } from '../editor/PromptEditor';
 import { PromptLibraryDetail } from '../library/PromptLibraryDetail';
 import { PromptLibraryList } from '../library/PromptLibraryList';
@@ -44,7 +45,7 @@ export function PromptCollectionScreen({
   const shownId = selected[tab];
   useEffect(() => {
     // The button that copied or opened this prompt is gone with the one shown before.
-    if (shownId && document.activeElement === document.body) focusFieldWhenReady(`[data-stop="${shownId}"]`);
+    if (shownId && isFocusLost()) focusFieldWhenReady(`[data-stop="${shownId}"]`);
   }, [shownId]);
 
   const list = {

@@ -54,7 +54,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
       () => notify('prompts.notices.messageNotCopied', { type: 'error' }),
     );
   const remove = () => {
-    focusAfterDeletion(document.activeElement);
+    focusAfterDeletion();
     content.discard();
     role.discard();
     changes.remove(message.id);

@@ -92,7 +92,7 @@ function InputMenu({ name, onDelete }: { name: string; onDelete: () => void }) {
       <Menu {...menu.props}>
         <MenuItem
           onClick={menu.choose(() => {
-            focusAfterDeletion(document.activeElement);
+            focusAfterDeletion();
             onDelete();
           })}
           sx={{ color: 'error.main' }}

@@ -1,5 +1,4 @@
-import { lastPlace } from '../../kit/keys/last-place';
-import { isInDialog } from '../../kit/keys/writing-place';
+import { enterPlace, isInDialog, lastPlace } from '../../kit/keys/last-place';
 import { useWindowListeners } from '../../kit/window-events';
 
 /** The bars in the order in which F6 visits them. */
@@ -22,7 +21,7 @@ export function useF6Navigation() {
       const index = shownBars.findIndex((bar) => bar.contains(activeElement)) + 1;
       const target = targets.at((index + (event.shiftKey ? -1 : 1)) % targets.length);
       // The writer may have been in no text before.
-      if (target) target.focus();
+      if (target) enterPlace(target);
       else (activeElement as HTMLElement).blur();
       return true;
     },

@@ -7,7 +7,6 @@ import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { isMacPlatform } from '../../kit/platform';
-import { returnFromCard } from '../../novel/CardBesideSidebar';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';
 import { sidebarPanels } from '../areas';
 import { NovelQuickSwitcher } from '../bars/NovelQuickSwitcher';
@@ -156,10 +155,8 @@ function Panels({ panel, searchFocusKey }: { panel: SidebarTab['panel']; searchF
   const { lore: Lore, notes: Notes, chat: Chat, search: Search } = sidebarPanels;
 
   /** Opens an entry or a note. Selecting the open one again closes it. */
-  const selectIn = (openId: string | null, open: (id: string | null) => void) => (id: string) => {
+  const selectIn = (openId: string | null, open: (id: string | null) => void) => (id: string) =>
     open(id === openId ? null : id);
-    if (id === openId) returnFromCard(null);
-  };
 
   const contents: { [Panel in SidebarTab['panel']]: React.ReactNode } = {
     lore: (

@@ -1,5 +1,4 @@
 import type { ReactNodeViewProps } from '@tiptap/react';
-import { useFocusFallback } from '../focus-fallback';
 import { useRun } from '../runs';
 import { BeatForm } from './BeatForm';
 import { beatKey } from './beat-writing';
@@ -19,14 +18,9 @@ export function BeatControls(props: BeatControlsProps) {
   const run = useRun(key);
   const beat = useBeat(props);
   const activeRun = run && run.phase !== 'failed' ? run : null;
-  const focus = useFocusFallback(activeRun !== null);
-  return (
-    <div {...focus}>
-      {activeRun ? (
-        <RunningBeat state={activeRun} beat={beat} />
-      ) : (
-        <BeatForm error={run?.error ?? null} beat={beat} />
-      )}
-    </div>
+  return activeRun ? (
+    <RunningBeat state={activeRun} beat={beat} />
+  ) : (
+    <BeatForm error={run?.error ?? null} beat={beat} />
   );
 }

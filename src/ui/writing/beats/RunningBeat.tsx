@@ -37,7 +37,6 @@ export function RunningBeat({ state, beat }: { state: TextRunState; beat: Beat }
         onApply={() => run.accept()}
         onRetry={beat.generate}
         onDiscard={() => run.discard()}
-        onLeave={() => beat.editor.view.focus()}
       />
       {/* The status is below the buttons, so that no button moves from under the pointer when it appears. */}
       {phase !== 'over' && <BeatStatusChip callId={run.callId} words={words} />}

@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalSt
 import { useNotify } from 'react-admin';
 import { defaultDialogueLineSettings } from '#shared/records/preferences';
 import { isModelAt } from '../../editor/pending-text-plugin';
-import { useToolbarKey } from '../../editor/toolbar-key';
+import { leaveToolbar, useToolbarKey } from '../../editor/toolbar-key';
 import { getTrackedCaret, onTrackedCaretChange, type TrackedCaret } from '../../editor/tracked-caret';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -91,7 +91,6 @@ export function DialogueLineController({ novelId }: { novelId: string }) {
           const from = runAt(dialogueKey)?.discard()?.from ?? request.caret.from;
           ask(request.sourceId, { editor, sceneId, from });
         }}
-        onLeave={() => editor.view.focus()}
       />
     </BelowText>
   );
@@ -128,11 +127,7 @@ function BelowText({ editor, callId, children }: BelowTextProps) {
       placement="bottom-start"
       popperOptions={{ strategy: 'fixed' }}
       sx={{ zIndex: 1400 }}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.preventDefault();
-        editor.view.focus();
-      }}
+      onKeyDown={leaveToolbar}
     >
       <Paper elevation={6} title={translate('editor.bubbleMenu.byKeyboard')} sx={{ mt: '10px', p: 1 }}>
         {children}

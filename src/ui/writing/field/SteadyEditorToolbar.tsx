@@ -6,6 +6,7 @@ import type { Editor } from '@tiptap/core';
 import { memo, type ReactNode } from 'react';
 import { EditorToggle, HistoryButtons, MarkToggle } from '../../editor/FormatButtons';
 import { HighlightColorPicker } from '../../editor/HighlightColorPicker';
+import { leaveToolbar } from '../../editor/toolbar-key';
 import { skipIfUnchanged, useEditorRerender } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
 import { Tooltip } from '../../kit/look/Tooltip';
@@ -35,11 +36,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
     <Box
       role="toolbar"
       aria-label={translate('notes.detail.toolbar.ariaLabel')}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.preventDefault();
-        editor?.view.focus();
-      }}
+      onKeyDown={leaveToolbar}
       sx={{
         // The toolbar is shown above the text but comes after it in the tab order, so that Tab moves from field to
         // field.
@@ -63,7 +60,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
           {label}
         </Typography>
       )}
-      <HistoryButtons editor={editor} onStep={(step) => editor?.chain().focus()[step]().run()} />
+      <HistoryButtons editor={editor} onStep={(step) => editor?.commands[step]()} />
       <BlockStylePicker editor={editor} />
       <MarkToggle editor={editor} name="bold" />
       <MarkToggle editor={editor} name="italic" />
@@ -71,7 +68,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
         editor={editor}
         name="bulletList"
         label={translate('editor.listPicker.bulletedList')}
-        onPress={(editor) => editor.chain().focus().beginParagraph().toggleBulletList().run()}
+        onPress={(editor) => editor.chain().beginParagraph().toggleBulletList().run()}
       >
         <FormatListBulleted fontSize="small" />
       </EditorToggle>
@@ -79,7 +76,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
         editor={editor}
         name="orderedList"
         label={translate('editor.listPicker.numberedList')}
-        onPress={(editor) => editor.chain().focus().beginParagraph().toggleOrderedList().run()}
+        onPress={(editor) => editor.chain().beginParagraph().toggleOrderedList().run()}
       >
         <FormatListNumbered fontSize="small" />
       </EditorToggle>

@@ -36,7 +36,6 @@ const MARGIN_PX = 16;
 interface RewriteProgressPanelProps extends Pick<Rewriting, 'onStop' | 'onApply' | 'onDiscard' | 'onRetry'> {
   runKey: string;
   pass: RewritePass;
-  onLeave: () => void;
 }
 
 /** The progress of a rewriting and its buttons, below the text. */

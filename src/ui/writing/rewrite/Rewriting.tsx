@@ -19,14 +19,7 @@ export function Rewriting(props: RewritingProps) {
   const { key, dialogRequest, pass, start, closeDialog, ...actions } = useRewriting(props);
   return (
     <>
-      {pass && (
-        <RewriteProgressPanel
-          {...actions}
-          runKey={key}
-          pass={pass}
-          onLeave={() => props.editor?.view.focus()}
-        />
-      )}
+      {pass && <RewriteProgressPanel {...actions} runKey={key} pass={pass} />}
       {dialogRequest && <RewriteDialog request={dialogRequest} start={start} closeDialog={closeDialog} />}
     </>
   );

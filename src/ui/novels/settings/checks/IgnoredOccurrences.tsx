@@ -41,8 +41,10 @@ export function IgnoredOccurrences({ novelId }: { novelId: string }) {
           <Occurrence occurrence={occurrence}>
             <Button
               size="small"
-              disabled={busy === occurrence.id}
+              // Disabled, the button would lose the focus before it disappears.
+              aria-disabled={busy === occurrence.id}
               onClick={({ currentTarget }) => {
+                if (busy === occurrence.id) return;
                 focusAfterDeletion(currentTarget);
                 run(
                   occurrence.id,
