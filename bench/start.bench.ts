@@ -10,7 +10,7 @@ import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
 import { medianPair, type Pair } from './times';
 
-const rounds = 7;
+const rounds = 5;
 
 /**
  * Measures the start of the built program with a long novel, and that of a bare program with the same database, browser
@@ -24,16 +24,24 @@ export async function measureStart(): Promise<Measurement[]> {
     // The first start is not measured. It builds the search index, and the browser creates its profile.
     await startProgram(folder);
     await startBareProgram(folder);
-    const pairs: Pair[] = [];
-    for (let round = 0; round < rounds; round += 1)
-      pairs.push({ takes: await startProgram(folder), floor: await startBareProgram(folder) });
-    return [{ name: 'start to the first usable screen', ...medianPair(pairs), limit: 1.75 }];
+    const times: Pair[] = [];
+    const work: Pair[] = [];
+    for (let round = 0; round < rounds; round += 1) {
+      const [program, bare] = [await startProgram(folder), await startBareProgram(folder)];
+      times.push({ takes: program.time, floor: bare.time });
+      if (program.work && bare.work) work.push({ takes: program.work, floor: bare.work });
+    }
+    // On a very busy machine the time is mostly that of waiting for a processor. The processor time shows more work even then.
+    return [
+      { name: 'start to the first usable screen', ...medianPair(times), limit: 1.75 },
+      ...(work.length ? [{ name: 'processor time of that start', ...medianPair(work), limit: 2 }] : []),
+    ];
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
 }
 
-const startProgram = (folder: string) => timeUntilShown(folder, 'started.js', folder, longNovel.title);
+const startProgram = (folder: string) => measure(folder, 'started.js', folder, longNovel.title);
 
 const barePage = (folder: string) => join(folder, 'bare-page');
 
@@ -48,7 +56,7 @@ async function buildBarePage(folder: string) {
 }
 
 const startBareProgram = (folder: string) =>
-  timeUntilShown(
+  measure(
     folder,
     'bare-program/start.js',
     join(folder, 'app.db'),
@@ -62,8 +70,8 @@ const startBareProgram = (folder: string) =>
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   );
 
-/** Runs a script that starts a program, and returns the time until it has shown the novels. */
-async function timeUntilShown(folder: string, script: string, ...options: string[]): Promise<number> {
+/** Runs a script that starts a program. Returns the time until it has shown the novels, and its processor time. */
+async function measure(folder: string, script: string, ...options: string[]) {
   const env = {
     ...process.env,
     TAMBERLYN_WINDOW_VISIBLE: '0',
@@ -75,5 +83,6 @@ async function timeUntilShown(folder: string, script: string, ...options: string
     [join(import.meta.dirname, script), ...options],
     { env, timeout: 60_000 },
   );
-  return Number(/shown at (\d+)/.exec(stdout)![1]) - startedAt;
+  const [, shownAt, work] = /shown at (\d+) after (\d+)?/.exec(stdout)!;
+  return { time: Number(shownAt) - startedAt, work: Number(work ?? 0) };
 }

@@ -1,4 +1,5 @@
 import { startProgram } from '../dist/main/program.js';
+import { processorTime } from './processor-time.js';
 
 /** Starts the built program and prints the time when its page shows a text: `node started.js <data folder> <text>`. */
 
@@ -10,7 +11,7 @@ await page.send('Runtime.evaluate', {
   expression: `(${shows})(${JSON.stringify(text)})`,
   awaitPromise: true,
 });
-console.log(`shown at ${Date.now()}`);
+console.log(`shown at ${Date.now()} after ${processorTime()} ms`);
 await program.end();
 process.exit(0);
 

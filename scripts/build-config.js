@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { lezer } from '@lezer/generator/rollup';
 import react from '@vitejs/plugin-react';
-import { runnerImport } from 'vite';
+import { normalizePath, runnerImport } from 'vite';
 import { programFolder, readPackages } from './build-state.js';
 
 /** Build configurations for the parts of the program. */
@@ -114,12 +114,12 @@ const promptLibrary = {
 const rulesVersion = {
   name: 'rules-version',
   generateBundle(_, bundle) {
-    const files = new Set([inProgram('src/main/textcheck/runner.ts')]);
+    const source = normalizePath(inProgram('src'));
+    const files = new Set([`${source}/main/textcheck/runner.ts`]);
     // The loop also visits the files that it adds to the set.
     for (const file of files) {
       const { importedIds, dynamicallyImportedIds } = this.getModuleInfo(file);
-      for (const id of [...importedIds, ...dynamicallyImportedIds])
-        if (id.startsWith(inProgram('src'))) files.add(id);
+      for (const id of [...importedIds, ...dynamicallyImportedIds]) if (id.startsWith(source)) files.add(id);
     }
     const sources = [...files].map((file) => readFileSync(file, 'utf8'));
     const packages = Object.entries(readPackages()).filter(

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { extname, join } from 'node:path';
 import Database from 'better-sqlite3';
+import { processorTime } from '../processor-time.js';
 
 /**
  * The least program that shows the novels of a database in a window, for comparison with the start of the real one. It
@@ -26,7 +27,7 @@ await once(server.listen(0, '127.0.0.1'), 'listening');
 const window = spawn(browser, [...flags, `--app=http://127.0.0.1:${server.address().port}/`]);
 
 async function end() {
-  console.log(`shown at ${Date.now()}`);
+  console.log(`shown at ${Date.now()} after ${processorTime()} ms`);
   window.kill();
   await once(window, 'exit');
   process.exit();
