@@ -3,6 +3,8 @@ import { startProgram } from '../../dist/main/program.js';
 /** Runs the built program for `startToKill`, and passes the messages of its browser on. */
 
 const [dataFolder, pageFolder] = process.argv.slice(2);
+// A test that fails early kills nothing.
+process.once('disconnect', () => process.exit());
 let sessionId;
 await startProgram({
   dataFolder,
