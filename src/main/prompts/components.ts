@@ -19,14 +19,14 @@ class Components {
 
   /**
    * Finds a component by its library id or its name. The writer's own come first, so that an edited copy replaces the
-   * library's component in every prompt. Of several with one name the newest is meant, whose inputs the pages show.
+   * library's component in every prompt. Of several with one name the oldest is meant, whose inputs the pages show.
    */
   find(reference: string): Prompt | null {
     const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
     for (const components of [this.ownPrompts, this.library]) {
       const found =
         components.find((component) => component.libraryPromptId === libraryPromptId) ??
-        components.findLast(({ name }) => name === reference);
+        components.find(({ name }) => name === reference);
       if (found) return found;
     }
     return null;

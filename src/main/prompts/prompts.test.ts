@@ -265,17 +265,19 @@ test('an include uses the writer’s copy of a library component first, then a c
   expect(prompts.getComponentTemplateByReference('blank')).toBe('');
 });
 
-test('of two components with one name the same is included before its deletion and after an undo of that', async () => {
-  for (const text of ['first', 'second']) addComponent('Tone', text);
+test('of two components with one name the oldest is included, also after an undo of its deletion', async () => {
+  const oldest = addComponent('Tone', 'Warm.');
+  vi.advanceTimersByTime(1);
+  addComponent('Tone', 'Cold.');
   const found = () => prompts.getComponentByReference('Tone')!.id;
   const listed = () => prompts.list({ sort: { field: 'name', order: 'ASC' } }).data.map(({ id }) => id);
-  const [before, order] = [found(), listed()];
+  const order = listed();
   // The pages show the inputs of the last one in their list.
-  expect(before).toBe(order[1]);
+  expect([found(), order[1]]).toEqual([oldest, oldest]);
   for (const id of order) {
     prompts.remove(id);
     await buildStory(handles).undoHistory.undo();
-    expect([found(), listed()]).toEqual([before, order]);
+    expect([found(), listed()]).toEqual([oldest, order]);
   }
 });
 

@@ -62,7 +62,7 @@ function ordering(
 /** The order of creation. The `rowid` would not keep it, since a deleted row gets a new one when an undo restores it. */
 export const byCreation = ({ createdAt, id }: Record<string, SQLiteColumn>) => [asc(createdAt!), asc(id!)];
 
-/** The place of each name in the alphabet. Rows with the same name keep the order of their creation. */
+/** The place of each name in the alphabet. Of rows with the same name, the newest comes first. */
 function byAlphabet(db: Database, table: ListRules['table'], name: SQLiteColumn): SQL {
   const rows = db
     .select({ id: table.id, name })
@@ -70,7 +70,10 @@ function byAlphabet(db: Database, table: ListRules['table'], name: SQLiteColumn)
     .orderBy(...byCreation(getTableColumns(table)))
     .all() as { id: string; name: string }[];
   const alphabet = new Intl.Collator();
-  const ids = rows.sort((one, other) => alphabet.compare(one.name, other.name)).map(({ id }) => id);
+  const ids = rows
+    .reverse()
+    .sort((one, other) => alphabet.compare(one.name, other.name))
+    .map(({ id }) => id);
   return sql`(SELECT key FROM json_each(${JSON.stringify(ids)}) WHERE value = ${table.id})`;
 }
 

@@ -48,8 +48,8 @@ export class StoryViews {
     const { story, lore } = this;
     const currentScene = this.currentScene!;
     const loreOf = (target: ReadyValue) => {
-      const { entries } = target instanceof LoreList ? target : story.lore;
-      const own = target instanceof LoreList ? entries : entries.filter(({ id }) => id === target);
+      const own =
+        target instanceof LoreList ? target.entries : story.lore.entries.filter(({ id }) => id === target);
       return [...new Set([...own, ...lore.linkedTo(this.partsOf(target).flatMap(scenesOf))])];
     };
     return {
