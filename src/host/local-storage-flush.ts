@@ -52,9 +52,9 @@ export class LocalStorageFlush {
       const path = this.logs().at(-1)!;
       const written = `${path} ${statSync(path).size}`;
       if (written === this.synced) return;
-      this.synced = written;
       const file = await open(path, 'r+');
       await file.datasync().finally(() => file.close());
+      this.synced = written;
     } catch {
       // The browser has not written anything yet, stores it elsewhere, or has just replaced the file.
     }
