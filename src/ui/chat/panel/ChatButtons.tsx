@@ -13,22 +13,29 @@ interface ChatButtonsProps extends Omit<CopyAndDeleteProps, 'disabled'> {
   /** Null for a new chat. */
   chat: ChatConversation | null;
   /** Undefined where the chat cannot be renamed. */
-  renameButton?: { disabled?: boolean; onClick: () => void };
+  onRename?: () => void;
   isRenaming?: boolean;
   onOpenWindow?: () => void;
 }
 
 /** The buttons for the chat that a window or the sidebar shows. */
-export function ChatButtons({ chat, renameButton, isRenaming, onOpenWindow, ...others }: ChatButtonsProps) {
+export function ChatButtons({ chat, onRename, isRenaming, onOpenWindow, ...others }: ChatButtonsProps) {
   const translate = useTexts();
   const { openSearch } = useChatSearcher();
   const isTitling = useIsTitling(chat?.id ?? null);
   // A chat with a character always has the character's name.
-  const canRename = renameButton && !isTitling && chat?.kind !== 'character';
+  const canRename = onRename && !isTitling && chat?.kind !== 'character';
   const disabled = !chat || isRenaming;
   return (
     <>
-      {canRename && <IconAction {...renameButton} icon={Edit} label={translate('chat.sidebar.renameAria')} />}
+      {canRename && (
+        <IconAction
+          icon={Edit}
+          label={translate('chat.sidebar.renameAria')}
+          disabled={isRenaming}
+          onClick={onRename}
+        />
+      )}
       <IconAction icon={Search} label={translate('chat.search.open')} onClick={openSearch} />
       {onOpenWindow && (
         <IconAction

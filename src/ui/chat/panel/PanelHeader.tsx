@@ -42,7 +42,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
         <ChatButtons
           chat={shown}
           title={title}
-          renameButton={isLoading ? undefined : { disabled: isRenaming, onClick: toggleRenaming }}
+          onRename={isLoading ? undefined : toggleRenaming}
           isRenaming={isRenaming}
           onOpenWindow={panel.openWindow}
           onCopy={panel.clone}

@@ -32,7 +32,7 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
             />
           </Box>
         ) : (
-          <Heading chatWindow={chatWindow} renameButton={{ onClick: toggleRenaming }} />
+          <Heading chatWindow={chatWindow} onRename={toggleRenaming} />
         )
       }
       right={<WindowControlButtons />}
@@ -72,11 +72,11 @@ function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: Chat
 
 interface HeadingProps {
   chatWindow: ChatWindow;
-  renameButton: { onClick: () => void };
+  onRename: () => void;
 }
 
 /** The title of the chat and its buttons. The buttons keep their place, whatever the length of the title. */
-function Heading({ chatWindow, renameButton }: HeadingProps) {
+function Heading({ chatWindow, onRename }: HeadingProps) {
   const { conversation, clone, remove } = chatWindow;
   const translate = useTexts();
   const title = (conversation && shownChatTitle(conversation)) || translate('chat.window.titleFallback');
@@ -91,7 +91,7 @@ function Heading({ chatWindow, renameButton }: HeadingProps) {
       <ChatButtons
         chat={conversation}
         title={title}
-        renameButton={conversation ? renameButton : undefined}
+        onRename={conversation ? onRename : undefined}
         onCopy={clone}
         onDelete={remove}
       />
