@@ -4,7 +4,7 @@ import { messageOf } from '../errors';
 import { holdKeys } from '../keys/key-queue';
 import { isInDialog } from '../keys/last-place';
 
-/** The time in milliseconds after which the system asks for the file, if the page does not. */
+/** The time in milliseconds that keys wait for the page's own dialog. It does not come if the system asks for the file. */
 const longestWait = 1000;
 
 /** Returns a function that runs an export to a file and tells the writer the result. */
