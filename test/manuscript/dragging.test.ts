@@ -2,6 +2,7 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import type { KeyInput, Target } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { EditorDocument } from '#shared/documents/index';
+import { placeBehind } from '../support/controls';
 import { eventually } from '../support/waiting';
 import {
   call,
@@ -39,21 +40,7 @@ const centreOf = async (selector: string, part = 0.5): Promise<Point> => {
   return { x: x + width * part, y: y + height / 2 };
 };
 
-/** The place behind these words of a text. */
-const behind = (words: string) =>
-  page.evaluate((searched) => {
-    const texts = document.createTreeWalker(document.querySelector('main')!, NodeFilter.SHOW_TEXT);
-    while (texts.nextNode()) {
-      const end = texts.currentNode.textContent!.indexOf(searched) + searched.length;
-      if (end < searched.length) continue;
-      const range = new Range();
-      range.setStart(texts.currentNode, end - 1);
-      range.setEnd(texts.currentNode, end);
-      const { right, top, height } = range.getBoundingClientRect();
-      return { x: right, y: top + height / 2 };
-    }
-    throw new Error(`"${searched}" is not there`);
-  }, words);
+const behind = (words: string) => placeBehind(page, words);
 
 /** Finds the handle beside the paragraph with these words. It follows the pointer a moment later. */
 const handleOf = (words: string) =>

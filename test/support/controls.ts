@@ -76,8 +76,8 @@ export async function closePopups(page: Page, { byMouse = false } = {}) {
     else await page.keyboard.press('Escape');
 }
 
-/** Puts the caret behind these words of a text with the mouse. */
-export async function enterTextAfter(page: Page, words: string) {
+/** Waits for these words in a text. Returns the place behind them on the screen, and whether the caret is there. */
+export async function placeBehind(page: Page, words: string) {
   const find = (searched: string) => {
     const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
@@ -96,9 +96,14 @@ export async function enterTextAfter(page: Page, words: string) {
     }
     return null;
   };
+  return (await (await page.waitForFunction(find, {}, words)).jsonValue())!;
+}
+
+/** Puts the caret behind these words of a text with the mouse. */
+export async function enterTextAfter(page: Page, words: string) {
   // The text may still move while the page is rendered.
   for (;;) {
-    const { x, y, isThere } = (await (await page.waitForFunction(find, {}, words)).jsonValue())!;
+    const { x, y, isThere } = await placeBehind(page, words);
     if (isThere) break;
     await page.mouse.click(x, y);
   }
