@@ -239,6 +239,26 @@ test('a text that was stopped, retried and discarded leaves no trace and no runn
   expect(await stored(scene)).toBe('It was late.');
 });
 
+test('a section around all of a text is discarded with it, unless it has a name', async () => {
+  const scene = await open(beat('wrapped'), paragraph('It was late.', 'a'));
+  const sections = () => page.$$eval(`${textIn(scene)} [aria-label="Section title"]`, (all) => all.length);
+  for (const name of ['', 'The weir']) {
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Nobody slept.');
+    await page.keyboard.down('Shift');
+    await page.keyboard.press('ArrowUp');
+    await page.keyboard.press('Home');
+    await page.keyboard.up('Shift');
+    await page.locator('[aria-label="Wrap in a section"]').click();
+    await page.waitForSelector('.scene-text input:focus');
+    await page.keyboard.type(name);
+    await click('Discard');
+    await expect.poll(sections, patience).toBe(name ? 1 : 0);
+    expect(await shown(scene)).toBe('It was late.');
+  }
+});
+
 test('the button that closes the error of a beat has a Ukrainian name in the Ukrainian interface', async () => {
   await useUkrainian(page);
   await open(beat('foreign'));

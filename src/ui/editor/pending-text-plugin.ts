@@ -278,6 +278,7 @@ export function removeText(editor: Editor, callId: string): DocumentRange | unde
   const text = pendingIn(state).texts.find((each) => each.callId === callId);
   removeEmptied(tr, callId);
   const passage = text ? restoreOriginal(tr, text) : awaitedPlace(state, callId);
+  if (passage && text?.original.size === 0) removeEmptySection(tr, passage.from);
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
   // The writer may have been in the title of a section that is gone with the text.
@@ -294,6 +295,15 @@ function removeEmptied(tr: Transform, callId: string) {
       const from = tr.mapping.map(position);
       if (isEmptied) tr.deleteRange(from, from + node.nodeSize);
     });
+}
+
+/** Removes a section that the writer has put around all of a new text, unless they have named it or written in it. */
+function removeEmptySection(tr: Transform, position: number) {
+  const $place = tr.doc.resolve(position);
+  const section = $place.depth > 1 ? $place.node(-1) : undefined;
+  const empty = section?.type.name === 'collapsible' && section.type.createAndFill()!;
+  if (empty && section.attrs.title === empty.attrs.title && section.content.size === empty.content.size)
+    tr.delete($place.before(-1), $place.after(-1));
 }
 
 /**

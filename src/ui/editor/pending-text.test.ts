@@ -225,6 +225,23 @@ test.each(['New.', 'New.\n\nNewer'])(
   },
 );
 
+test.each([
+  ['the rest of its last block', '> Two three.', 'Two', 'New.', [['three.', 'Four.']]],
+  ['the end of the text', 'Two.', 'Two.', '> New.\n>\n> Newer.\n\nNewest.', [['Newest.', 'Four.'], ['New.']]],
+])('the writer’s words behind a text stay hidden in a section with %s', (_, line, last, answer, hidden) => {
+  const doc = read(`One.\n\n${line}\n\nFour.`);
+  const tr = new Transform(doc);
+  const text = write(tr, passage(doc, 'One', last), answer);
+  for (const words of hidden) {
+    const [$first, $last] = [words[0]!, words.at(-1)!].map((each) => tr.doc.resolve(find(tr.doc, each).from));
+    const blocks = $first!.blockRange($last, ({ isTextblock }) => !isTextblock)!;
+    tr.wrap(blocks, [{ type: schema.nodes.collapsible!, attrs: { hideFromAi: true } }]);
+  }
+  const restored = withoutPending(tr.doc, [text]);
+  expect(restored.textContent).toBe(doc.textContent);
+  expect(visibleWords(restored)).not.toContain('Four.');
+});
+
 test('a model loses no letter of a phrase in bold type that the writer has changed before its end', () => {
   const tr = new Transform(scene);
   const text = beginText(tr, places['a whole paragraph']!, 'call', written('It **rose qui')!);

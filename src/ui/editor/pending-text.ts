@@ -22,8 +22,11 @@ export interface PendingText {
   unchanged: Node;
 }
 
-/** The number of blocks that the way leaves, and the number of those that it enters then. */
-type Way = { left: number; entered: number };
+/**
+ * The way leaves some blocks and then enters those beside it, except for the innermost ones. These are counted, because the
+ * writer may put a section around all of them.
+ */
+type Way = { left: number; notEntered: number };
 
 /** Reads the blocks that a model has written, from the first word to the last. Returns null if there is none yet. */
 export function readWritten(schema: Schema, callId: string, blocks: DocumentNode[]): Node | null {
@@ -115,21 +118,21 @@ function isAlike(one: Node, other: Node): boolean {
 
 const isSection = ({ type }: Node) => type.name === 'collapsible';
 
-/** The sections hidden from models that hold a range or a part of it. */
+/** The sections hidden from models that hold a range or a part of it, in the order of their ends. */
 function hidingSections(doc: Node, { from, to }: DocumentRange) {
-  const sections: { section: Node; holdsAll: boolean }[] = [];
+  const sections: { section: Node; end: number; holdsAll: boolean }[] = [];
   doc.nodesBetween(from, to, (node, position) => {
-    const holdsAll = position < from && to < position + node.nodeSize;
-    if (node.attrs.hideFromAi) sections.push({ section: node, holdsAll });
+    const end = position + node.nodeSize;
+    if (node.attrs.hideFromAi) sections.push({ section: node, end, holdsAll: position < from && to < end });
   });
-  return sections;
+  return sections.sort((one, other) => one.end - other.end);
 }
 
 /** The section in which the writer has hidden a text or a part of it since the model has put it there. */
-function findHiding(doc: Node, { callId, unchanged }: PendingText): Node | undefined {
-  if (doc === unchanged) return undefined;
-  const [now, before] = [doc, unchanged].map((each) => hidingSections(each, wordsOf(each, callId)!));
-  return now!.length > before!.length ? now!.at(-1)!.section : undefined;
+function findHiding(doc: Node, text: PendingText) {
+  if (doc === text.unchanged) return undefined;
+  const [now, before] = [doc, text.unchanged].map((each) => hidingSections(each, placeOf(each, text)!));
+  return now!.length > before!.length ? now!.at(-1) : undefined;
 }
 
 function isHidden(doc: Node, { from, to }: DocumentRange): boolean {
@@ -221,32 +224,35 @@ function takeLineOut({ doc, pos }: ResolvedPos): Node {
 
 function waysIn(doc: Node, callId: string, place: DocumentRange): PendingText['ways'] {
   const words = wordsOf(doc, callId)!;
-  const wayBetween = (word: number, end: number): Way => {
+  const wayBetween = (word: number, end: number, side: -1 | 1): Way => {
     const [$word, $end] = [doc.resolve(word), doc.resolve(end)];
     const depth = $word.sharedDepth(end);
-    return { left: $word.depth - depth, entered: $end.depth - depth };
+    const notEntered = $end.depth > depth ? Math.abs(enterBlocks($end, side) - end) : Infinity;
+    return { left: $word.depth - depth, notEntered };
   };
-  return { toStart: wayBetween(words.from, place.from), toEnd: wayBetween(words.to, place.to) };
+  return { toStart: wayBetween(words.from, place.from, -1), toEnd: wayBetween(words.to, place.to, 1) };
 }
 
 /** The place to which the original content returns. */
 function placeOf(doc: Node, { callId, ways }: PendingText): DocumentRange | undefined {
   const words = wordsOf(doc, callId);
-  const follow = (position: number, side: -1 | 1, { left, entered }: Way): number => {
+  const follow = (position: number, side: -1 | 1, { left, notEntered }: Way): number => {
     const $at = doc.resolve(position);
     const [start, end] = side < 0 ? [$at.start(), position] : [position, $at.end()];
     // A block with other words is the writer's, who may also have taken the text out of blocks.
-    if (!left || !$at.depth || doc.textBetween(start, end, '', '-')) return enterBlocks($at, side, entered);
-    return follow(side < 0 ? $at.before() : $at.after(), side, { left: left - 1, entered });
+    if (!left || !$at.depth || doc.textBetween(start, end, '', '-'))
+      return enterBlocks($at, side, notEntered);
+    return follow(side < 0 ? $at.before() : $at.after(), side, { left: left - 1, notEntered });
   };
   return words && { from: follow(words.from, -1, ways.toStart), to: follow(words.to, 1, ways.toEnd) };
 }
 
-/** Moves a position into the blocks beside it. */
-function enterBlocks($at: ResolvedPos, side: -1 | 1, count = Infinity): number {
-  const beside = side < 0 ? $at.nodeBefore : $at.nodeAfter;
-  if (!count || !beside || beside.isLeaf) return $at.pos;
-  return enterBlocks($at.doc.resolve($at.pos + side), side, count - 1);
+/** Moves a position into the blocks beside it, except for the innermost ones. */
+function enterBlocks($at: ResolvedPos, side: -1 | 1, notEntered = 0): number {
+  let count = 0;
+  let block = side < 0 ? $at.nodeBefore : $at.nodeAfter;
+  for (; block && !block.isLeaf; count++) block = side < 0 ? block.lastChild : block.firstChild;
+  return $at.pos + side * Math.max(count - notEntered, 0);
 }
 
 /**
@@ -257,7 +263,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   const place = placeOf(tr.doc, text);
   if (!place) return undefined;
   const { from, to } = place;
-  const hiding = isRewriting(text) ? findHiding(tr.doc, text) : undefined;
+  const hiding = findHiding(tr.doc, text);
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
   const original = withPresentSettings(text.original, tr.doc.resolve(to));
   const nextStep = tr.steps.length;
@@ -268,9 +274,11 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
   const start = Math.min(enterBlocks(tr.doc.resolve(from), 1), $end.pos);
   const passage = { from: start, to: Math.max(enterBlocks($end, -1), start) };
-  const restored = { from, to: $end.pos };
-  if (!hiding || isHidden(tr.doc, restored)) return passage;
-  hide(tr, restored, hiding);
+  if (!hiding) return passage;
+  // The section may also hold words of the writer behind the text, which stay hidden too.
+  const hidden = { from, to: Math.max($end.pos, tr.mapping.slice(nextStep).map(hiding.end, -1)) };
+  if (isHidden(tr.doc, hidden)) return passage;
+  hide(tr, hidden, hiding.section);
   return { from: passage.from + 1, to: passage.to + 1 };
 }
 
