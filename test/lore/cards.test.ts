@@ -486,6 +486,26 @@ test.each([
   },
 );
 
+test('undo goes on in the card that a step from the history has opened, and leaves it for a change of the text', async () => {
+  const { id } = await call<{ id: string }>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  const scene = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+  await enterTextAfter(page, 'waits');
+  await page.keyboard.type(' too');
+  await call('loreEntries.update', id, { tags: ['rower'], __undoGroupId: 'tag' });
+  await call('loreEntries.update', id, { name: 'Mara Quill', __undoGroupId: 'name' });
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]::-p-text(Mara Quill)').click();
+  const tags = () => page.$$eval('[role=dialog] .MuiChip-root', (all) => all.map((tag) => tag.textContent));
+  await eventually(async () => expect(await tags()).toEqual(['rower']));
+  await pressWithControl('z');
+  await eventually(async () => expect(await tags()).toEqual([]));
+  expect(await page.$('[role=dialog]')).not.toBeNull();
+  await pressWithControl('z');
+  await holdsText(page, scene, 'Mara waits at the weir. Old Tom rows.');
+  expect(await page.$('[role=dialog]')).toBeNull();
+});
+
 test('a deleted entry opens when the writer restores it in the history, and they go on in their text', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await openNovel();

@@ -32,6 +32,8 @@ export interface PageEvents {
     entries: KindOfChange[];
     waitFor: (update: Promise<Editor | null>) => void;
   };
+  /** An undo or redo has changed a text or something else on the page. A card above it closes, or it would hide that. */
+  'tamberlyn:undoneOnPage': undefined;
   /** The writer has accepted a text of the AI. It is in the editor already and becomes an undo step of its own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;

@@ -3,9 +3,10 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useNovelEditorLayout } from '../kit/frame/NovelEditorLayout';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
-import { isUsingMouse } from '../kit/keys/input';
+import { isModifier, isUsingMouse } from '../kit/keys/input';
 import { isWriting, returnToPlace } from '../kit/keys/last-place';
-import { useWindowListeners } from '../kit/window-events';
+import { directionOf } from '../kit/undo/direction';
+import { usePageEvent, useWindowListeners } from '../kit/window-events';
 import { isInsidePopoverSurface } from './popover-surfaces';
 
 interface CardBesideSidebarProps {
@@ -30,7 +31,7 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
    * The card would hide the text or toolbar to which a key leads, such as F6 or Ctrl+F. The writer may also be in the text
    * below the card, if that has opened to show what an undo has changed.
    */
-  const closeForText = ({ target }: Event) => {
+  const closeForText = ({ target }: Pick<Event, 'target'>) => {
     if (!isDragged.current && (target as Element).closest('#main-content')) onClose();
   };
   useWindowListeners({
@@ -42,8 +43,10 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       event.preventDefault();
     },
     focusin: closeForText,
-    keydown: closeForText,
+    // An undo may change what the card shows. If it does not, it says so.
+    keydown: (event) => isModifier(event) || directionOf(event) || closeForText(event),
   });
+  usePageEvent('tamberlyn:undoneOnPage', () => closeForText({ target: document.activeElement }));
   const { isResizing } = useNovelEditorLayout();
   const closeCard = (event: KeyboardEvent) => {
     // Escape must not close anything else.

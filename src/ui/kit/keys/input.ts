@@ -39,6 +39,7 @@ export function setShortcutHandler(handle: Shortcuts): () => void {
 
 /** The keys that do nothing alone. The browser sends an empty key when it pastes. */
 const modifiers = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Unidentified', ''];
+export const isModifier = ({ key }: KeyboardEvent) => modifiers.includes(key);
 
 /** The last key that the page has received, unless the writer has pressed the mouse since. */
 let lastKey: KeyboardEvent | undefined;
@@ -55,7 +56,7 @@ function take(event: Event) {
 
 const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]) => void } = {
   keydown(event) {
-    if (isReplaying() || event.isComposing || modifiers.includes(event.key)) return;
+    if (isReplaying() || event.isComposing || isModifier(event)) return;
     const isForBrowser = isReplayedKey(event) || historyDirection(event) || isComposed(event);
     if (!isForBrowser && mustKeysWait()) {
       take(event);

@@ -3,6 +3,7 @@ import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tipt
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
+import { announce } from '../window-events';
 import { goToChange, hasFocus } from './go-to-change';
 
 /** A step in the own history of an editor. */
@@ -123,6 +124,7 @@ export class TextSteps {
     if (hasChanged && !hadFocus) goToChange(editor, doc);
     // The step may have removed the field for the title of a section.
     if (hasChanged && !hasFocus(editor)) editor.view.focus();
+    if (hasChanged) announce('tamberlyn:undoneOnPage');
     // `moveStep` has moved a step that has changed the text.
     if (!hasChanged) this.steps[direction].pop();
     this.onChange();

@@ -281,10 +281,8 @@ export class UndoRedo {
     } else this.tellFailure(direction);
     await untilComposed();
     const updates: Promise<Editor | null>[] = [];
-    if (entry) {
-      const entries = await changedWith(entry);
-      announce('tamberlyn:storyRestored', { entries, waitFor: (update) => updates.push(update) });
-    }
+    const entries = entry ? await changedWith(entry) : [];
+    if (entry) announce('tamberlyn:storyRestored', { entries, waitFor: (update) => updates.push(update) });
     if (entry?.entityType === 'prompt' && (await lacksModels(direction, entry)))
       this.notify('history.promptWithoutModel', { type: 'warning' });
     const shown = readStoryAgain(this.client);
@@ -298,6 +296,7 @@ export class UndoRedo {
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
     if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToPlace();
+    if (entry && !entries.some((thing) => isInFocus(thing, null))) announce('tamberlyn:undoneOnPage');
     announce('tamberlyn:novelStructureChanged');
     return entry;
   }
