@@ -498,3 +498,44 @@ test('a second press of Space on Send, Stop or Retry belongs to the next questio
   await holdsText(page, 'aside [role=textbox]', ' Why?');
   await untilReplied();
 });
+
+test('a reply of thousands of paragraphs is drawn bit by bit, and each new one leaves the layout of the others alone', async () => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `Rain ${index}.`);
+  await beginChat('One.');
+  const drawn = page.evaluate(
+    (last) =>
+      new Promise<number>((resolve) => {
+        let [count, most] = [0, 0];
+        const blocks = document.querySelector('[role=feed]')!.getElementsByTagName('p');
+        new MutationObserver(() => {
+          most = Math.max(most, blocks.length - count);
+          count = blocks.length;
+          if (blocks[count - 1]?.textContent === last) resolve(most);
+        }).observe(document.querySelector('[role=feed]')!, { childList: true, subtree: true });
+      }),
+    lines.at(-1)!,
+  );
+  models.setting.play = () => ({ text: lines.join('\n\n') });
+  const [connection] = ((await program.call('llmProviders.list')) as { data: { id: string }[] }).data;
+  await program.call('llmProviders.update', connection!.id, { enableStreaming: false });
+  await ask('What was heard?');
+  expect(await drawn).toBeLessThan(500);
+  await program.call('llmProviders.update', connection!.id, { enableStreaming: true });
+
+  const [all, one] = await page.evaluate(() => {
+    const reply = [...document.querySelectorAll<HTMLElement>('[data-chat-message-content]')].at(-1)!;
+    const text = reply.firstElementChild as HTMLElement;
+    const timeOf = (change: () => void) => {
+      const start = performance.now();
+      change();
+      reply.getBoundingClientRect();
+      return performance.now() - start;
+    };
+    const shortest = (change: () => void) => Math.min(...Array.from({ length: 6 }, () => timeOf(change)));
+    const allAgain = shortest(() => {
+      text.style.width = text.style.width ? '' : '200px';
+    });
+    return [allAgain, shortest(() => text.lastElementChild!.after(document.createElement('p')))];
+  });
+  expect(one! / all!).toBeLessThan(0.3);
+});

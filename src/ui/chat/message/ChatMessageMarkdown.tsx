@@ -1,9 +1,11 @@
 import { Box, Link } from '@mui/material';
 import { alpha, type Theme } from '@mui/material/styles';
-import { type KeyboardEvent, memo, type ReactNode, useMemo } from 'react';
+import { type KeyboardEvent, memo, type ReactNode, useEffect, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import Markdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { useWebLink } from '../../kit/link';
+import { PacedDrawing } from '../../kit/paced-drawing';
 import { splitMarkdown } from './markdown-blocks';
 import {
   drawMarks,
@@ -26,14 +28,33 @@ interface ChatMessageMarkdownProps {
 /** Renders the text of a message. It never loads remote content and never runs scripts. */
 export const ChatMessageMarkdown = memo(({ content, tone, marks }: ChatMessageMarkdownProps) => {
   const blocks = useMemo(() => splitMarkdown(content), [content]);
+  const drawnCount = useDrawnCount(blocks.length);
   return (
-    <Box sx={tone === 'user' ? userText : assistantText}>
-      {blocks.map((block, index) => (
+    <Box aria-busy={drawnCount < blocks.length || undefined} sx={tone === 'user' ? userText : assistantText}>
+      {blocks.slice(0, drawnCount).map((block, index) => (
         <Block key={index} text={block} marks={marks?.[index]} />
       ))}
     </Box>
   );
 });
+
+const MAX_NEW_BLOCKS = 200;
+
+/**
+ * The number of blocks to draw. A model may add thousands at once. They are drawn bit by bit, so that the writer can type
+ * in between.
+ */
+function useDrawnCount(total: number): number {
+  const [count, setCount] = useState(total + MAX_NEW_BLOCKS);
+  const [drawing] = useState(
+    () => new PacedDrawing(() => flushSync(() => setCount((drawn) => drawn + MAX_NEW_BLOCKS))),
+  );
+  useEffect(() => {
+    if (count < total) drawing.soon();
+  }, [count, total, drawing]);
+  useEffect(() => () => void drawing.cancel(), [drawing]);
+  return count;
+}
 
 const Block = memo(({ text, marks }: { text: string; marks?: readonly SearchMark[] }) => (
   <div data-chat-block="">{drawText(text, marks)}</div>

@@ -19,6 +19,8 @@ export function useCopyMessage({ id, content }: ChatMessage) {
         const element = document.querySelector<HTMLElement>(
           `[data-chat-message-content="${CSS.escape(id)}"]`,
         );
+        // The end of a very long message may still be missing on the page.
+        while (element?.querySelector('[aria-busy]')) await new Promise(requestAnimationFrame);
         const asBlob = (type: string, text: string) => ({ [type]: new Blob([text], { type }) });
         // biome-ignore lint/performance/useDomNodeTextContent: innerText keeps the line breaks that the writer sees
         const text = asBlob('text/plain', element?.innerText || content);

@@ -33,7 +33,16 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
   return (
     <Box
       ref={scroller}
-      sx={{ flexGrow: 1, minHeight: 0, mr: -1, pr: 1, overflowY: 'auto', overflowAnchor: 'none' }}
+      sx={{
+        flexGrow: 1,
+        minHeight: 0,
+        mr: -1,
+        pr: 1,
+        overflowY: 'auto',
+        overflowAnchor: 'none',
+        // Otherwise each paragraph of a growing reply, and some letters typed elsewhere, would lay out all messages again.
+        contain: 'strict',
+      }}
     >
       <ReplyAnnouncement {...{ conversationId, isStreaming, characterName }} stored={messages.at(-1)} />
       <Stack
