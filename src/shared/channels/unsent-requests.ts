@@ -11,7 +11,7 @@ export interface UnsentRequest {
 export const unsentRequests = area('unsent-requests', {
   /** Tells that the page has loaded again and has no unsent requests. */
   begin: message<void>(),
-  /** With `change`, the text is the one that the page has sent last with this key, after this change. */
+  /** `change` stands for the text, as its difference to the last one that the page has sent with this key. */
   keep: message<UnsentRequest & { key: string; change?: ChangedBlocks }>(),
   /** Removes a request that was sent or is no longer wanted. */
   forget: message<string>(),

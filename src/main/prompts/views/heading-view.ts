@@ -95,7 +95,7 @@ export abstract class HeadingView<Part extends StoryAct | StoryChapter> extends 
     return { name, number, title: name ?? (number ? `${this.word} ${number}` : undefined) };
   }
 
-  /** Finds the act or chapter that a template refers to. Only the writer's choice can be no sibling of this one. */
+  /** Finds the act or chapter that a template refers to: one that the writer has chosen, or a sibling of this one. */
   private async find(argument: ReadyValue): Promise<HeadingView<Part> | undefined> {
     if (argument instanceof ContentSelection) return this.viewAround(argument);
     const views = this.siblings.map((part) => this.viewOf(part)!);
