@@ -465,9 +465,10 @@ test.each([
 ] as const)(
   'after an undo of %s %s in the history the writer goes on at a changed text, or else where they were',
   async (area, field, before, after) => {
+    // The page that was open before saves its last changes first.
+    await openNovel();
     const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara', [field]: before });
     await call(`${area}.update`, id, { [field]: after });
-    await openNovel();
     const scene = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
     await enterTextAfter(page, 'waits');
     await page.locator('[aria-label="Open undo history"]').click();
