@@ -5,6 +5,7 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
+import { pressWithControl } from '../manuscript/novel';
 import { delayAnswer } from '../support/delayed-requests';
 import { deferred } from '../support/waiting';
 import {
@@ -180,9 +181,7 @@ test('a selected passage is rewritten in place, and restored by Discard or undo'
   // Deleting a pending rewrite must not prevent the next one.
   await rewrite();
   await page.focus(textIn(scene));
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
+  await pressWithControl(page, 'a');
   await page.keyboard.press('Delete');
   await page.keyboard.type('So late and cold.');
   await rewrite();
@@ -278,9 +277,7 @@ test('undo restores a deleted pending rewrite with its buttons, even after anoth
   await rewriteScene();
   await rewriteButton('Apply').wait();
   await page.focus(textIn(scene));
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
+  await pressWithControl(page, 'a');
   await page.keyboard.press('Delete');
   await rewriteScene();
   await page.waitForSelector('.MuiSnackbar-root');
@@ -542,9 +539,7 @@ async function rewriteNote(lastButton = 'Apply') {
   await page.keyboard.press('End');
   await page.keyboard.type(' Soon.');
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
-  await page.keyboard.down('Control');
-  await page.keyboard.press('a');
-  await page.keyboard.up('Control');
+  await pressWithControl(page, 'a');
   await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
   await rewriteButton(lastButton).wait();
@@ -568,7 +563,7 @@ test('a rewrite of a note that the writer has changed is one undo step, however 
   const note = await rewriteNote('Stop');
   await page.locator(`${noteText} ::-p-text(The river rose.)`).wait();
   await page.focus(noteText);
-  await page.keyboard.press('Home');
+  await pressWithControl(page, 'Home');
   await page.keyboard.press('ArrowRight');
   await page.keyboard.type('ever');
   await expect.poll(note, patience).toContain('Teverhe river');
