@@ -3,8 +3,8 @@ import type { Editor } from '@tiptap/core';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
 import { edgeOfText, focusFieldWhenReady, focusText } from '../../kit/keys/focus-new-field';
-import { questionField } from '../../kit/keys/question-field';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
+import { questionField } from '../question-field';
 
 interface MessageFieldProps {
   novelId: string | null;

@@ -7,7 +7,6 @@ import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys, type Wait } from '../../kit/keys/key-queue';
-import { questionField } from '../../kit/keys/question-field';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { showInSidebar } from '../../kit/pending-chat-merge';
@@ -17,6 +16,7 @@ import { useConversationSummaries } from '../chat-queries';
 import { useLoadWarning } from '../notify-failures';
 import { CharacterChatDialog } from '../panel/CharacterChatDialog';
 import { NewChatSplitButton } from '../panel/NewChatSplitButton';
+import { questionField } from '../question-field';
 import { ChatConversationList } from './ChatConversationList';
 
 /** The list of the open novel's chats. They open in the sidebar. */

@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
-import { questionField } from '../../kit/keys/question-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
@@ -11,6 +10,7 @@ import type { EnsureConversation } from '../composer/NewMessage';
 import { useDraftHandover } from '../composer/use-chat-draft';
 import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
+import { questionField } from '../question-field';
 import { useOpenEdit } from '../thread/open-edits';
 import type { ChatSidebarProps } from './ChatSidebar';
 

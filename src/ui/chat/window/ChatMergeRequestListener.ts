@@ -3,9 +3,9 @@ import { useNavigate, useSearchParams } from 'react-router';
 import type { ChatMergeRequest } from '#shared/records/windows';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
-import { questionField } from '../../kit/keys/question-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { showInSidebar } from '../../kit/pending-chat-merge';
+import { questionField } from '../question-field';
 
 /**
  * The writer goes on with the question that they were typing in the chat's own window. Their keys wait for it here before

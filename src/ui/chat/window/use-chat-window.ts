@@ -5,12 +5,12 @@ import type { ChatConversation } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
-import { questionField } from '../../kit/keys/question-field';
 import { useChatActions } from '../chat-actions';
 import { useConversation, useConversations, useReportShownChats, useShownBranch } from '../chat-queries';
 import { chatWindowPath } from '../conversations';
 import { leavingChat } from '../navigation-guard';
 import { useAttempt, useLoadWarning } from '../notify-failures';
+import { questionField } from '../question-field';
 
 /** The chat of the window, and the actions that switch to another chat or to the main window. */
 export function useChatWindow() {

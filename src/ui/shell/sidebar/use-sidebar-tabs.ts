@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { letterOf } from '#shared/keyboard';
+import { questionField } from '../../chat/question-field';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { isInDialog } from '../../kit/keys/last-place';
-import { questionField } from '../../kit/keys/question-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { clearPendingChatMerge, readPendingChatMerge } from '../../kit/pending-chat-merge';
 import { usePageEvent, useWindowListeners } from '../../kit/window-events';
