@@ -111,21 +111,21 @@ test.each(pagesOf(storyPages))(
   { timeout: 60_000 + presses * 15_000 },
   async ({ path }) => {
     const { page } = program;
-    let home = '';
+    let text = '';
     const open = async () => {
       const { novelId, second } = await story.writeNovel();
       await program.go(`/novels/${novelId}/manuscript/all`);
-      home = `[data-scene-id="${second}"] .scene-text .ProseMirror`;
-      await (await page.waitForSelector(home))!.click();
+      text = `[data-scene-id="${second}"] .scene-text .ProseMirror`;
+      await (await page.waitForSelector(text))!.click();
       await page.keyboard.type('Fog. ');
       await story.saved();
       if (path.startsWith('manuscript')) return story.read();
       await program.go(`/novels/${novelId}/${path}`);
-      await page.waitForSelector(home, { hidden: true });
+      await page.waitForSelector(text, { hidden: true });
       if (path === 'lore') await openEntry();
       return story.saved();
     };
-    const enter = async () => path.startsWith('manuscript') && page.focus(home);
+    const enter = async () => path.startsWith('manuscript') && page.focus(text);
     const findFault: Walk['findFault'] = async (before, addOpened) => {
       const after = await story.saved();
       if (story.isSame(after, before)) {

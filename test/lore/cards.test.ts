@@ -295,12 +295,20 @@ test('after clicks have closed a card or a menu, the next letters go on in the m
   await page.keyboard.type(' New.');
   await click('[aria-label="Create new lore entry"]');
   await page.waitForSelector('[role=menuitem]:focus');
+  await page.mouse.click(1200, 850);
+  await page.keyboard.type(' Beside.');
+  await click('aside [role=tab][aria-label="Search"]');
+  await click('aside button[value=chats]');
+  await click('[role=tab][aria-label="Lore Book"]');
+  await page.keyboard.type(' Sought.');
+  await click('[aria-label="Create new lore entry"]');
+  await page.waitForSelector('[role=menuitem]:focus');
   await page.click('[role=menuitem]');
   await page.waitForSelector(`${field('Lore entry name')}:focus`);
   await page.keyboard.press('Escape');
   await page.keyboard.type(' None.');
   expect(await page.$eval(text, ({ textContent }) => textContent)).toMatch(
-    /Row\. Written\. Menu\. Note\. Order\. New\. None\.$/,
+    /Row\. Written\. Menu\. Note\. Order\. New\. Beside\. Sought\. None\.$/,
   );
 });
 

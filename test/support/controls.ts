@@ -10,11 +10,12 @@ const others =
 /** Whether the writer can change the story with a control. */
 export const isForStory = (name: string) => !others.test(name);
 
+/** Controls that close the window, open another page, or lead to a change or a finding in a text. */
+const leadingAway =
+  /^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block|Compare revisions|formatting for Past|^(Undo|Redo)$|(undo|redo) history|^popup: (Previous|Next)$/;
+
 /** Whether a control leaves the window as it is, and the caret in the text. */
-export const staysInText = (name: string) =>
-  !/^(Close|Minimize|Maximize|Restore)( window)?$|Update|Add new block|Compare revisions|formatting for Past/.test(
-    name,
-  );
+export const staysInText = (name: string) => !leadingAway.test(name);
 
 const textFields =
   '[contenteditable=true], textarea, input:not([type=checkbox], [type=radio], [role=combobox])';
@@ -107,9 +108,10 @@ export async function enterTextAfter(page: Page, words: string) {
     if (isThere) break;
     await page.mouse.click(x, y);
   }
-  // Fields that a control opens later are new.
+  // Fields that a control opens or shows later are new.
   await page.evaluate((fields) => {
-    Object.assign(window, { knownFields: new Set(document.querySelectorAll(fields)) });
+    const shown = [...document.querySelectorAll(fields)].filter((field) => field.checkVisibility());
+    Object.assign(window, { knownFields: new Set(shown) });
   }, textFields);
 }
 

@@ -1,6 +1,6 @@
 import { ignoreSecondClick } from './clicks';
 import { isKeyAwaited } from './key-queue';
-import { isFocusLost, isText, lastPlace, returnToPlace, takeRefuge } from './last-place';
+import { focusFallback, isFocusLost, isText, lastPlace, returnToPlace } from './last-place';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
@@ -20,16 +20,19 @@ globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
   queueMicrotask(() => {
     if (target.checkVisibility() || !isFocusLost() || isKeyAwaited()) return;
     const successor = successors.get(target)?.();
-    if (successor) takeRefuge(successor);
-    else if (card?.isConnected) takeRefuge(placeIn(card));
+    if (successor) focusFallback(successor);
+    else if (card?.isConnected) focusFallback(placeIn(card, target));
     else if (window.frameElement) leaveLayer(window.frameElement as HTMLElement);
-    else takeRefuge(lastPlace());
+    else focusFallback(lastPlace());
   });
 });
 
-/** The last place in an open card, or else the card itself, so that its keys go on working. */
-const placeIn = (card: HTMLElement) =>
-  lastPlace((place) => card.contains(place)) ?? card.closest<HTMLElement>('[tabindex]');
+/**
+ * The place in an open card after a control has disappeared. After a text it is the card itself, so that its keys go on
+ * working, but the next words change no other field, such as its name.
+ */
+const placeIn = (card: HTMLElement, left: Element) =>
+  (!isText(left) && lastPlace((place) => card.contains(place))) || card.closest<HTMLElement>('[tabindex]');
 
 /** Leads the writer from the floaters, which are a page of their own, to the page below. */
 function leaveLayer(frame: HTMLElement) {

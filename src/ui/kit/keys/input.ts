@@ -3,11 +3,11 @@ import { holdComposition } from './composition';
 import './focus-after-deletion';
 import { isInText, keepFocus, returnFocus } from './keep-focus';
 import {
+  beginDestination,
   clickLater,
   isReplaying,
   isTaskRunning,
   isTextDue,
-  leavePlace,
   mustKeysWait,
   typeLater,
 } from './key-queue';
@@ -84,7 +84,7 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     // The second half of a double click does not count as a new press.
     if (event.detail > 1) return;
     rememberPress(event);
-    leavePlace();
+    beginDestination();
   },
   mouseup(event) {
     // Linux pastes the last selected words at the caret, wherever the wheel is pressed.

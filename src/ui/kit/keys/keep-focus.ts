@@ -1,32 +1,26 @@
 import { bars } from '../bars/height-of-bars';
 import { buttons } from './clicks';
-import { forgetHeldPlace, holdPlace, isInDialog, isText, returnToHeldPlace } from './last-place';
+import { forgetSavedCaret, isInDialog, isText, restoreCaret, saveCaret } from './last-place';
 
 /*
  * A control that is pressed with the mouse takes no focus from a text. The writer's next letters go on there and press
- * nothing, and if they have scrolled away, the first letter takes them back to the caret. There are two exceptions:
- *
- * - A field of one line outside of the story is left, because some are saved or completed then. Only tools keep the focus
- *   in it.
- * - A tab takes the focus from a text in the panel that it replaces.
+ * nothing, and if they have scrolled away, the first letter takes them back to the caret. Only a field of one line outside
+ * of the story is left, except for tools, because some of these fields are saved or completed then.
  */
 
 /** The controls around a text, with the space between them. */
 const tools = `${bars}, [role=toolbar], [data-editor-tools]`;
+/** The fields that may be saved or completed when the writer leaves them. Those of a search are not. */
+const endingFields = 'input:not([data-undo-scope], .ProseMirror input, [type=search], [role=search] input)';
 const draggable = '[draggable="true"]';
 const select = '[role=combobox]';
+/** The page behind an open menu. */
+const backdrop = '.MuiBackdrop-root';
 
 /** Whether there is nothing to press or to select. On the page itself, a click beside a text moves the caret. */
 const isEmptySpace = (target: Element) =>
-  target.matches('.MuiBackdrop-root') ||
+  target.matches(backdrop) ||
   (!target.closest('#main-content') && getComputedStyle(target).userSelect === 'none');
-
-/** Whether a pressed tab replaces the panel that contains the field. */
-function replacesPanelOf(field: Element, pressed: Element): boolean {
-  const shown = pressed.matches('[role=tab]') && pressed.parentElement!.querySelector('[aria-selected=true]');
-  if (!shown || shown === pressed) return false;
-  return field.closest(`[id="${shown.getAttribute('aria-controls')}"]`) !== null;
-}
 
 export const isInText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || isText(target));
@@ -34,24 +28,27 @@ export const isInText = (target: EventTarget | null) =>
 /** Call it for each press of the mouse, before the page receives it. */
 export function keepFocus(event: MouseEvent) {
   // The last press may have had no end, because a menu of the browser opened.
-  forgetHeldPlace();
+  forgetSavedCaret();
   const { target } = event;
   const field = document.activeElement;
-  if (!(target instanceof HTMLElement || target instanceof SVGElement) || !isText(field)) return;
-  if (isInText(target)) return;
+  if (!(target instanceof HTMLElement || target instanceof SVGElement) || isInText(target)) return;
+  if (!isText(field)) {
+    // The focused item disappears with its menu, and that leads the writer back to where they were.
+    if (target.matches(backdrop)) event.preventDefault();
+    return;
+  }
   const control = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
   if (event.button === 1) {
-    holdPlace();
+    saveCaret();
     // The wheel presses no control. Elsewhere, the browser may scroll with it.
     if (control) event.preventDefault();
     return;
   }
   const pressed = control ?? (isEmptySpace(target) ? target : null);
   const endsField =
-    field.matches('input:not([data-undo-scope], .ProseMirror input)') &&
-    (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
-  if (!pressed || endsField || replacesPanelOf(field, pressed)) return;
-  holdPlace();
+    field.matches(endingFields) && (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
+  if (!pressed || endsField) return;
+  saveCaret();
   // The browser drags nothing after a press that the page has handled.
   if (!pressed.matches(draggable)) event.preventDefault();
   if (pressed.matches(select)) ignoreFocus(pressed);
@@ -71,6 +68,6 @@ export function ignoreFocus(element: HTMLOrSVGElement) {
  * the card with the text.
  */
 export function returnFocus() {
-  if (isInDialog()) forgetHeldPlace();
-  else returnToHeldPlace();
+  if (isInDialog()) forgetSavedCaret();
+  else restoreCaret();
 }

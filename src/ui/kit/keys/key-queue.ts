@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { holdPlace, returnToHeldPlace, type WritingPlace, writingPlace } from './last-place';
+import { currentCaret, restoreCaret, type SavedCaret, saveCaret } from './last-place';
 
 /*
  * Writers go on typing while an undo is under way, or while another page or a new field is about to appear. Their keys are
@@ -22,7 +22,7 @@ interface QueuedInput {
 interface Destination {
   waits: Set<Wait>;
   /** The field, once it is known and the writer has moved to another one. */
-  place?: WritingPlace;
+  place?: SavedCaret;
 }
 
 /** The cause of a wait. A task is an undo, for example, or a key that the program has to press. */
@@ -118,7 +118,7 @@ export function typeLater(type: (key: KeyboardEvent) => unknown, pressed?: Keybo
 export function clickLater(event: MouseEvent) {
   const { target } = event;
   // An earlier click that waits too may move the focus before this one is replayed.
-  const place = writingPlace();
+  const place = currentCaret();
   const replay = () => {
     place?.enter();
     target!.dispatchEvent(new MouseEvent('click', event));
@@ -130,12 +130,12 @@ export function clickLater(event: MouseEvent) {
  * Call it when the writer presses the mouse or goes back. What they have typed stays for its field, and later keys are
  * for the new one.
  */
-export function leavePlace() {
+export function beginDestination() {
   // The click waits behind the earlier keys, and later keys wait behind the click.
   if (isTextDue()) return;
   const task = findWait('task');
   // Keys that also wait for a page or a field are for that one.
-  if ([...destination.waits].every((wait) => wait === task)) destination.place = writingPlace();
+  if ([...destination.waits].every((wait) => wait === task)) destination.place = currentCaret();
   visited = undefined;
   destination = { waits: new Set(task && [task]) };
 }
@@ -146,7 +146,7 @@ export function dropKeysFor(wait: Wait) {
 }
 
 /** Sends the keys of a wait to their field, although the writer is in another one by now. */
-export function typeKeysIn(place: WritingPlace, wait: Wait) {
+export function typeKeysIn(place: SavedCaret, wait: Wait) {
   for (const input of queue) if (input.destination.waits.has(wait)) input.destination.place ??= place;
 }
 
@@ -186,13 +186,13 @@ function run(act: () => unknown) {
 }
 
 /** The field that has the focus while its waiting keys are replayed. */
-let visited: WritingPlace | undefined;
+let visited: SavedCaret | undefined;
 
 /** Moves the focus to a field for its waiting keys. Without a field, the focus returns to where the writer is. */
-function visit(place: WritingPlace | undefined) {
+function visit(place: SavedCaret | undefined) {
   if (place === visited) return;
   visited = place;
-  if (!place) return returnToHeldPlace();
-  holdPlace();
+  if (!place) return restoreCaret();
+  saveCaret();
   place.enter();
 }

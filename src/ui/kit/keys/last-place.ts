@@ -19,19 +19,19 @@ export const isInDialog = () => Boolean(document.activeElement?.closest('.MuiMod
  * control that was only clicked is no place to return to, because a space in the next words would press it.
  */
 let places: HTMLElement[] = [];
-/** The place to which the page has led the writer by itself, until they do something there. */
-let refuge: HTMLElement | null = null;
+/** The element that the page has focused because the writer's own place had disappeared, until they use it. */
+let fallback: HTMLElement | null = null;
 
-/** Whether the writer is nowhere, or only where the page has led them when their place had disappeared. */
+/** Whether nothing has the focus, or only what the page has focused by itself. */
 export const isFocusLost = () =>
-  document.activeElement === refuge || document.activeElement!.matches('body, :disabled');
+  document.activeElement === fallback || document.activeElement!.matches('body, :disabled');
 
 const remember = (place: HTMLElement) => {
   if (place !== places[0])
     places = [place, ...places.filter((other) => other !== place && other.isConnected)];
 };
 function noteInput({ type, target }: Event) {
-  if (refuge?.contains(target as Node)) refuge = null;
+  if (fallback?.contains(target as Node)) fallback = null;
   if (type === 'keydown') remember(target as HTMLElement);
 }
 globalThis.window?.addEventListener('keydown', noteInput, true);
@@ -65,39 +65,45 @@ export function enterPlace(place?: HTMLElement | null) {
   else place?.focus({ preventScroll: true });
 }
 
-/** Leads the writer on by itself. What they were in may still appear again elsewhere, and gets the focus then. */
-export function takeRefuge(place: HTMLElement | null = null) {
-  refuge = place;
+/**
+ * Focuses an element in place of one that has disappeared. `isFocusLost` still says so, because that one may appear again
+ * elsewhere on the page, and gets the focus then.
+ */
+export function focusFallback(place: HTMLElement | null = null) {
+  fallback = place;
   enterPlace(place);
 }
 
-/** A text with the caret that it had at some moment. */
-export interface WritingPlace {
+/** A text with the caret that it had when this was saved. */
+export interface SavedCaret {
   field: HTMLElement;
   enter: () => void;
 }
 
-/** Where the writer is while something else has the focus for a moment: a pressed control, or a text for earlier keys. */
-let held: { place: WritingPlace | undefined } | undefined;
+/**
+ * The writer's caret while something else has the focus for a moment: a control that they press, or a text for which keys
+ * have waited. The caret is undefined if they were in no text.
+ */
+let saved: { caret: SavedCaret | undefined } | undefined;
 
-export function holdPlace() {
-  held ??= { place: focusedText() };
+export function saveCaret() {
+  saved ??= { caret: caretInFocus() };
 }
 
-export function forgetHeldPlace() {
-  held = undefined;
+export function forgetSavedCaret() {
+  saved = undefined;
 }
 
-export function returnToHeldPlace() {
-  const place = held?.place;
-  held = undefined;
-  if (place?.field.isConnected) place.enter();
+export function restoreCaret() {
+  const caret = saved?.caret;
+  saved = undefined;
+  if (caret?.field.isConnected) caret.enter();
 }
 
-/** The text in which the writer is, with their caret. */
-export const writingPlace = () => (held ? held.place : focusedText());
+/** The writer's caret, also while something else has the focus for a moment. */
+export const currentCaret = () => (saved ? saved.caret : caretInFocus());
 
-function focusedText(): WritingPlace | undefined {
+function caretInFocus(): SavedCaret | undefined {
   const field = document.activeElement;
   if (!isText(field)) return undefined;
   const selection = getSelection()!;

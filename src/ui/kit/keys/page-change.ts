@@ -1,4 +1,4 @@
-import { afterKeys, holdKeys, isTextDue, leavePlace, typeLater, type Wait } from './key-queue';
+import { afterKeys, beginDestination, holdKeys, isTextDue, typeLater, type Wait } from './key-queue';
 import { forgetPlaces } from './last-place';
 
 interface PageChange {
@@ -52,7 +52,7 @@ export function beginHistoryNavigation(event: Event, direction: 'back' | 'forwar
     });
   }
   // The next keys are for the other page, not for a field that is about to appear on this one.
-  leavePlace();
+  beginDestination();
   beginPageChange();
   giveUp = setTimeout(endPageChange, longestWait);
 }
