@@ -169,6 +169,17 @@ test('a model continues after words that the writer has changed', () => {
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
 });
 
+test('a change that the writer undoes while the model goes on is none', () => {
+  const tr = new Transform(scene);
+  const text = beginText(tr, places['a whole paragraph']!, 'call', written('It rose.\n\nNobody sp')!);
+  const { to } = find(tr.doc, 'rose');
+  tr.insert(to, schema.text('+', tr.doc.resolve(to).marks()));
+  const longer = continueText(tr, text, written('It rose.\n\nNobody spoke.\n\nThen')!);
+  expect(isChanged(tr.doc, longer)).toBe(true);
+  tr.delete(to, to + 1);
+  expect(isChanged(tr.doc, longer)).toBe(false);
+});
+
 test('a section that the writer has made of a part stays while the model goes on, and is a change of the text', () => {
   const tr = new Transform(scene);
   const text = beginText(tr, places['a whole paragraph']!, 'call', written('It rose.\n\nNobody sp')!);

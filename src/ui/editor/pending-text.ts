@@ -18,8 +18,10 @@ export interface PendingText {
   ways: { toStart: Way; toEnd: Way };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
-  /** The document in which the writer has not changed the text yet. */
+  /** A document in which the writer has not changed the text. The model's words are added there too. */
   unchanged: Node;
+  /** The text in that document, after the writer has changed it here. */
+  inUnchanged?: PendingText;
 }
 
 /**
@@ -131,8 +133,9 @@ function hidingSections(doc: Node, { from, to }: DocumentRange) {
 /** The section in which the writer has hidden a text or a part of it since the model has put it there. */
 function findHiding(doc: Node, text: PendingText) {
   if (doc === text.unchanged) return undefined;
-  const [now, before] = [doc, text.unchanged].map((each) => hidingSections(each, placeOf(each, text)!));
-  return now!.length > before!.length ? now!.at(-1) : undefined;
+  const before = hidingSections(text.unchanged, placeOf(text.unchanged, text.inUnchanged ?? text)!);
+  const now = hidingSections(doc, placeOf(doc, text)!);
+  return now.length > before.length ? now.at(-1) : undefined;
 }
 
 function isHidden(doc: Node, { from, to }: DocumentRange): boolean {
@@ -176,7 +179,11 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     const { content, openStart, openEnd } = text.original;
     const original = new Slice(content, openStart, Math.max(openEnd - closed, 0));
     const to = end + tr.doc.content.size - doc.content.size;
-    return { ...text, original, written, ways: waysIn(tr.doc, callId, { from: place.from, to }) };
+    const ways = waysIn(tr.doc, callId, { from: place.from, to });
+    // The writer may undo their change while the model goes on.
+    const unchanged = new Transform(text.unchanged);
+    const inUnchanged = continueText(unchanged, text.inUnchanged ?? text, written);
+    return { ...text, original, written, ways, unchanged: unchanged.doc, inUnchanged };
   }
   // The text is put in place anew, but the document only changes from the first difference on.
   const next = new Transform(doc);
