@@ -43,7 +43,7 @@ export function CardBesideSidebar({ label, onClose, safeButtons = '*', children 
       event.preventDefault();
     },
     focusin: closeForText,
-    // An undo may change what the card shows. If it does not, it says so.
+    // An undo may change what the card shows. After any other change, it closes the card by the event below.
     keydown: (event) => isModifier(event) || directionOf(event) || closeForText(event),
   });
   usePageEvent('tamberlyn:undoneOnPage', () => closeForText({ target: document.activeElement }));

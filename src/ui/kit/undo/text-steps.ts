@@ -121,12 +121,13 @@ export class TextSteps {
     const hadFocus = hasFocus(editor);
     editor.commands[direction]();
     const hasChanged = editor.state.doc !== doc;
-    if (hasChanged && !hadFocus) goToChange(editor, doc);
-    // The step may have removed the field for the title of a section.
-    if (hasChanged && !hasFocus(editor)) editor.view.focus();
-    if (hasChanged) announce('tamberlyn:undoneOnPage');
-    // `moveStep` has moved a step that has changed the text.
-    if (!hasChanged) this.steps[direction].pop();
+    if (hasChanged) {
+      // `moveStep` has moved the step.
+      if (!hadFocus) goToChange(editor, doc);
+      // The step may have removed the field for the title of a section.
+      if (!hasFocus(editor)) editor.view.focus();
+      announce('tamberlyn:undoneOnPage');
+    } else this.steps[direction].pop();
     this.onChange();
     return hasChanged;
   }

@@ -69,7 +69,7 @@ export function usePickEntry() {
       // The name in the card does not get the focus, and the next words wait for the text that the step may change.
       const keys = holdKeys('field');
       if (isReturning) await step(entry.id);
-      await openCard(entry);
+      await openCard(entry).catch(console.error);
       if (!isReturning) await step(entry.id);
       // In another novel, the writer has not been in any text yet.
       if (document.activeElement === document.body) focusField(textOf(id));
