@@ -288,6 +288,22 @@ test('no buttons of the bars overlap in the narrowest window', async () => {
   }
 });
 
+test('a tooltip shows the whole of a text that is cut off, and repeats none that can be read', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
+  const hover = async (name: string) =>
+    (await page.waitForSelector(`#main-content ::-p-text(${name})`))!.hover();
+  const long = 'Archdeacon Bartholomew Featherstonehaugh of the Lower Marshes';
+  for (const name of ['Ilya', long]) {
+    const entry = await call('loreEntries.create', { novelId, name, type: 'character' });
+    const loreEntryId = (entry as { data: { id: string } }).data.id;
+    await call('scenesToLoreEntries.create', { sceneId: sceneIds[0], loreEntryId });
+  }
+  await hover(long);
+  await page.waitForSelector(`[role=tooltip] ::-p-text(${long})`);
+  await hover('Ilya');
+  await page.waitForSelector('[role=tooltip]', { hidden: true });
+});
+
 test('the tooltip of a mode disappears with the pointer, even if its button has shrunk', async () => {
   await openNovel(paragraphs('Low tide.'));
   const { x, y, width } = (await (await page.$('nav ::-p-text(Storyboard)'))!.boundingBox())!;

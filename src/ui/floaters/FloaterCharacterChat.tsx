@@ -97,7 +97,6 @@ export function FloaterCharacterChat({ floater, novelId, card, overlay }: Floate
         disabled={!isReady}
         onChange={({ target }) => setDraft(target.value)}
         onKeyDown={onKeyDown}
-        slotProps={{ inputLabel: { shrink: true } }}
         sx={{ mt: 1 }}
       />
       <Stack direction="row" spacing={1} sx={{ alignItems: 'center', mt: 0.5 }}>

@@ -56,6 +56,7 @@ export function ScenePovPicker({ value, onChange }: ScenePovPickerProps) {
         sx={{
           flexWrap: 'wrap',
           gap: 0.5,
+          border: 0,
           '& .MuiToggleButtonGroup-grouped': {
             m: 0,
             px: '7px',
@@ -73,7 +74,7 @@ export function ScenePovPicker({ value, onChange }: ScenePovPickerProps) {
             helperText={text('characterOptionalHelper_action_command')}
             value={character?.id ?? ''}
             onChange={({ target }) => onChange({ ...value, characterId: target.value || null })}
-            slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+            slotProps={{ select: { displayEmpty: true } }}
           >
             <MenuItem value="">{text('noCharacterSelected')}</MenuItem>
             {characters.map(({ id, name }) => (

@@ -138,7 +138,7 @@ const tableSx = {
   '& small': { display: 'block', typography: 'caption', color: 'text.secondary' },
   '& dl': {
     display: 'grid',
-    gridTemplateColumns: 'repeat(auto-fill, minmax(135px, 1fr))',
+    gridTemplateColumns: 'repeat(auto-fill, minmax(155px, 1fr))',
     gap: 1.5,
     m: 0,
   },

@@ -73,7 +73,6 @@ function NameDialog({ novelId, texts, onSaved, onClose }: NameDialogProps) {
         placeholder={text('Placeholder')}
         value={name}
         onChange={(event) => setName(event.target.value)}
-        slotProps={{ inputLabel: { shrink: true } }}
       />
     </ActionDialog>
   );

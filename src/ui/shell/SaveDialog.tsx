@@ -46,7 +46,6 @@ function Question({ question, onAnswer }: QuestionProps) {
         onFocus={({ target }) => selectName(target)}
         error={isTaken}
         helperText={isTaken ? text('taken') : text('help')}
-        slotProps={{ inputLabel: { shrink: true } }}
       />
     </ActionDialog>
   );

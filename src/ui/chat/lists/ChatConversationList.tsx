@@ -105,9 +105,7 @@ function ChatRow({ chat, stop, isDetached, ...list }: ChatRowProps) {
         sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr) auto auto', columnGap: 3 }}
       >
         <Box sx={{ minWidth: 0 }}>
-          <Typography noWrap title={title}>
-            {title}
-          </Typography>
+          <Typography noWrap>{title}</Typography>
           <Typography variant="caption" color="text.secondary" noWrap component="p">
             {captions.filter(Boolean).join(' • ')}
           </Typography>

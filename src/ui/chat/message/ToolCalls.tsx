@@ -32,7 +32,7 @@ function ToolCall({ invocation }: { invocation: ChatToolInvocation }) {
   return (
     <Box sx={card}>
       <Build sx={{ fontSize: 16, color: 'text.secondary' }} titleAccess={translate('chat.tools.label')} />
-      <Typography variant="caption" noWrap title={argumentsText} sx={{ flexGrow: 1, minWidth: 0 }}>
+      <Typography variant="caption" noWrap sx={{ flexGrow: 1, minWidth: 0 }}>
         <Box component="span" sx={{ fontWeight: 600 }}>
           {invocation.toolName}
         </Box>

@@ -30,10 +30,7 @@ export function ConversationSelect(props: ConversationSelectProps) {
       value={conversations.some(({ id }) => id === selectedId) ? selectedId : ''}
       disabled={conversations.length === 0}
       onChange={({ target }) => onSelect(target.value)}
-      slotProps={{
-        select: { displayEmpty: true, renderValue: titleOf },
-        inputLabel: { shrink: true },
-      }}
+      slotProps={{ select: { displayEmpty: true, renderValue: titleOf } }}
     >
       {conversations.map(({ id }) => (
         <MenuItem key={id} value={id} disabled={detachedIds.includes(id) && id !== selectedId}>

@@ -44,7 +44,7 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
 const remainingWidth = { width: 0, flexGrow: 1 } as const;
 
 /** The bar is too low for a label above the field. */
-const withoutLabel = { '& label': { display: 'none' }, '& .MuiFormControl-root': { mt: 0 } } as const;
+const withoutLabel = { '& label': { display: 'none' }, '& .MuiFormControl-root': { pt: 0 } } as const;
 
 function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
   const translate = useTexts();

@@ -44,7 +44,7 @@ function DetachedChatWindow() {
     <>
       <ChatWindowBar chatWindow={chatWindow} />
       {novelId && (
-        <Box sx={{ display: 'flex', alignItems: 'end', gap: 1, width: 1, maxWidth: 480, mx: 'auto', pt: 1 }}>
+        <Box sx={{ display: 'flex', alignItems: 'end', gap: 1, pt: 1 }}>
           <NewChatSplitButton onCreateStandard={chatWindow.begin} />
           <ConversationSelect
             conversations={conversations}

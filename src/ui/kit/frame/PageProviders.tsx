@@ -3,7 +3,7 @@ import { notifyManager, QueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect } from 'react';
 import { AdminContext, useLocale } from 'react-admin';
 import { texts } from '../../i18n';
-import { IconNames } from '../look/IconNames';
+import { HoverTexts } from '../look/HoverTexts';
 import { darkTheme, lightTheme } from '../look/themes';
 import { dataProvider } from '../records/data-provider';
 import { pageStore } from './page-store';
@@ -31,7 +31,7 @@ export const PageProviders = ({ children }: { children: ReactNode }) => (
   >
     <CssBaseline enableColorScheme />
     <SpokenLanguage />
-    <IconNames />
+    <HoverTexts />
     {children}
   </AdminContext>
 );

@@ -7,12 +7,17 @@ import { cloneElement, type PointerEvent, type ReactElement, type RefCallback } 
  */
 export const Tooltip = ({ children, ...tooltip }: TooltipProps) => (
   <LibraryTooltip {...tooltip}>
-    <Target {...(children.props as object)} ref={undefined} element={children} />
+    <Target
+      {...(children.props as object)}
+      data-tooltip={tooltip.title ? true : undefined}
+      ref={undefined}
+      element={children}
+    />
   </LibraryTooltip>
 );
 
 /** The element with the tooltip's listeners. It keeps its own ref; this `ref` tells the tooltip where to appear. */
 function Target({ element, ref, ...props }: { element: ReactElement; ref?: RefCallback<Element> }) {
   const onPointerEnter = (event: PointerEvent) => ref?.(event.currentTarget);
-  return cloneElement(element, { ...props, onPointerEnter, 'data-tooltip': true } as object);
+  return cloneElement(element, { ...props, onPointerEnter } as object);
 }

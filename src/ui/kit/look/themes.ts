@@ -207,8 +207,10 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // A label stands above its field, as in forms. By default it interrupts the outline, half inside the field.
     MuiFormControl: {
       defaultProps: { variant: 'outlined' },
-      ...root({ '&:where(:has(> .MuiInputLabel-outlined:not(:empty)))': { marginTop: 20 } }),
+      // As padding, this room is kept in a stack, which sets the margins of its children.
+      ...root({ '&:where(:has(> .MuiInputLabel-outlined:not(:empty)))': { marginTop: 0, paddingTop: 20 } }),
     },
+    MuiInputLabel: { defaultProps: { shrink: true } },
     MuiOutlinedInput: styles({ notchedOutline: { top: 0, '& legend': { display: 'none' } } }),
     // A switch clips its content, so the outline is drawn inside.
     MuiSwitch: styles({ switchBase: { '&.Mui-focusVisible': { outlineOffset: -2 } } }),
@@ -226,8 +228,8 @@ const inputLabel = (color: string) =>
       fontWeight: 600,
       fontSize: '1rem',
       color,
-      '&.Mui-focused:not(.Mui-error)': { color },
-      '&.MuiInputLabel-outlined.MuiInputLabel-shrink': { transform: 'translate(0, -19px) scale(0.75)' },
+      '&.Mui-focused:not(.Mui-error), &.Mui-disabled': { color },
+      '&.MuiInputLabel-outlined.MuiInputLabel-shrink': { transform: 'translate(0, 1px) scale(0.75)' },
     },
   });
 
@@ -367,7 +369,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     }),
     MuiOutlinedInput: root({
       backgroundColor: alpha(darkScale[800], 0.5),
-      '&:hover': { backgroundColor: darkScale.A700 },
+      '&:hover:not(.Mui-focused)': { backgroundColor: darkScale.A700 },
       '& .MuiOutlinedInput-notchedOutline': { borderColor: darkScale[800] },
       '&:hover:not(.Mui-focused):not(.Mui-error) .MuiOutlinedInput-notchedOutline': {
         borderColor: darkScale[700],

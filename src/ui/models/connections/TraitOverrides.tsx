@@ -81,7 +81,7 @@ function Choice({ label, value, onChange, options }: ChoiceProps) {
       label={label}
       value={value}
       onChange={({ target }) => onChange(target.value)}
-      slotProps={{ inputLabel: { shrink: true }, select: { displayEmpty: true } }}
+      slotProps={{ select: { displayEmpty: true } }}
     >
       {[{ value: '', label: inherit }, ...options].map((option) => (
         <MenuItem key={option.value} value={option.value}>

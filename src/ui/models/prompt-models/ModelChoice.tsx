@@ -59,7 +59,6 @@ export function ModelChoice({ entryId, draft, onType, focusHandlers, onChoose }:
         size="small"
         label={text('name')}
         placeholder={text('namePlaceholder')}
-        slotProps={shrunkLabel}
       />
       <TextField
         select
@@ -69,7 +68,6 @@ export function ModelChoice({ entryId, draft, onType, focusHandlers, onChoose }:
         value={connection?.id ?? ''}
         disabled={isModelLoading || Boolean(modelError)}
         onChange={({ target }) => chooseConnection(target.value)}
-        slotProps={shrunkLabel}
       >
         {enabledConnections.map((one) => (
           <MenuItem key={one.id} value={one.id}>
@@ -86,7 +84,7 @@ export function ModelChoice({ entryId, draft, onType, focusHandlers, onChoose }:
         disabled={!hasChoice}
         helperText={text(hasChoice ? 'modelHint' : 'noModelsHint')}
         onChange={({ target }) => chooseModel(target.value)}
-        slotProps={{ ...shrunkLabel, select: { displayEmpty: true } }}
+        slotProps={{ select: { displayEmpty: true } }}
       >
         {option('', text('useProviderDefault_action_command'), text('connectionDefaultModel'))}
         {isMissing && option(draft.modelId!, missingModelLabel(translate, draft.modelId!))}
@@ -95,8 +93,6 @@ export function ModelChoice({ entryId, draft, onType, focusHandlers, onChoose }:
     </>
   );
 }
-
-const shrunkLabel = { inputLabel: { shrink: true } };
 
 const option = (value: string, name: string, detail?: string): ReactNode => (
   <MenuItem key={value} value={value}>

@@ -37,7 +37,8 @@ export function AutoSave(saving: AutoSaveProps) {
   }
   return (
     <Fade in={phase !== 'idle'}>
-      <Typography role="status" variant="body2" color="text.secondary" sx={{ mt: 1.5 }}>
+      {/* The line has its place in the padding of the card. */}
+      <Typography role="status" variant="body2" color="text.secondary" sx={{ mb: -2.5 }}>
         {text(phase === 'saving' ? 'saving' : 'last_saved_at')}
       </Typography>
     </Fade>

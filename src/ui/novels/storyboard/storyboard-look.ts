@@ -122,7 +122,7 @@ export const storyboardSx: SxProps<Theme> = ({ palette, typography }) => {
       lineHeight: 1.25,
       overflowWrap: 'anywhere',
     },
-    '.scene-card > header': { minHeight: 32, ml: -0.75, mr: -0.5, pb: 0.5 },
+    '.scene-card > header': { minHeight: 32, ml: -0.75, mr: -0.5, py: 0.5 },
     '.scene-card > .scene-menus': { minHeight: 28 },
 
     ...sceneSummaryLook(palette),

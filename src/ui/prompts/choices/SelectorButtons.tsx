@@ -72,18 +72,16 @@ function PromptAndModel({ texts, showPlayIcon = true }: { texts: SelectorTexts; 
   return (
     <>
       {showPlayIcon && <PlayCircle />}
-      <Tooltip title={[promptTitle, modelLine].filter(Boolean).join(' • ')}>
-        <Box sx={{ minWidth: 0, textAlign: 'left', lineHeight: 1.3 }}>
-          <Typography component="div" noWrap sx={title}>
-            {promptTitle}
+      <Box sx={{ minWidth: 0, textAlign: 'left', lineHeight: 1.3 }}>
+        <Typography component="div" noWrap sx={title}>
+          {promptTitle}
+        </Typography>
+        {modelLine && (
+          <Typography component="div" variant="caption" color="text.secondary" noWrap>
+            {modelLine}
           </Typography>
-          {modelLine && (
-            <Typography component="div" variant="caption" color="text.secondary" noWrap>
-              {modelLine}
-            </Typography>
-          )}
-        </Box>
-      </Tooltip>
+        )}
+      </Box>
     </>
   );
 }

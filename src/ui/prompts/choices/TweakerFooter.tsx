@@ -71,7 +71,6 @@ function ModelSelect(props: TweakerFooterProps) {
       helperText={[isEmpty && !isModelLoading && text('noModels'), modelError].filter(Boolean).join(' ')}
       slotProps={{
         select: { displayEmpty: true, renderValue: (key) => (key ? nameOf(key) : defaultName) },
-        inputLabel: { shrink: true },
       }}
       sx={selectSize}
     >

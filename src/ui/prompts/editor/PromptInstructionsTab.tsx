@@ -52,11 +52,6 @@ export function PromptInstructionsTab({
           </Box>
         </Alert>
       )}
-      {(system || !isComponent) && (
-        <Typography variant="subtitle1" component="h3">
-          {text('systemMessage')}
-        </Typography>
-      )}
       {system && <PromptMessageRow key={system.id} message={system} inputs={inputs} {...row} />}
       {!system && !isComponent && <Typography color="error">{text('noSystemMessageError')}</Typography>}
       {isReadOnly ? (

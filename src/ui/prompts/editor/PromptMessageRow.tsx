@@ -1,6 +1,6 @@
 import ContentCopy from '@mui/icons-material/ContentCopyOutlined';
 import Delete from '@mui/icons-material/DeleteOutline';
-import { Box, Button } from '@mui/material';
+import { Box, Button, Typography } from '@mui/material';
 import { useNotify } from 'react-admin';
 import { promptMessages } from '#shared/channels/prompts';
 import type { PromptInput, PromptMessage } from '#shared/records/prompts';
@@ -69,6 +69,7 @@ export function PromptMessageRow({ message, inputs, changes, isReadOnly }: Promp
       sx={{ py: 1, backgroundColor: 'background.paper' }}
     >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 1, mb: 1 }}>
+        {isSystem && <Typography component="h3">{name}</Typography>}
         {!isSystem && !isReadOnly && <DragHandle className={messageHandle} label={text('move', { name })} />}
         {!isSystem && (
           <ChoiceButtons

@@ -142,7 +142,8 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
         onChange={(enabled) => set({ enabled })}
       />
       <TextField
-        sx={{ mt: 3 }}
+        // `&&` is needed to override the margin that the theme gives labelled fields.
+        sx={{ '&&': { mt: 2 } }}
         disabled={!tooLongSentence.enabled}
         label={text('tooLongSentenceMaxWordsLabel')}
         error={hasError}

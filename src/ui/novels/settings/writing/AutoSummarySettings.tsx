@@ -142,7 +142,7 @@ function ModelChoice({ model, onChange }: ModelChoiceProps) {
         const option = options?.find(({ key }) => key === event.target.value);
         onChange(option ? { connectionId: option.connectionId, modelId: option.modelId } : null);
       }}
-      slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+      slotProps={{ select: { displayEmpty: true } }}
     >
       <MenuItem value="">{text('modelPromptDefaultOption')}</MenuItem>
       {options?.length === 0 && <MenuItem disabled>{text('noModels')}</MenuItem>}

@@ -32,7 +32,7 @@ export function PromptChoice(props: PromptChoiceProps) {
       helperText={problem || help}
       value={value ?? ''}
       onChange={(event) => onChange(event.target.value || null)}
-      slotProps={{ select: { displayEmpty: true }, inputLabel: { shrink: true } }}
+      slotProps={{ select: { displayEmpty: true } }}
     >
       {noneOption && <MenuItem value="">{noneOption}</MenuItem>}
       {/* The field needs an option for its value, also while the prompts are loading. */}

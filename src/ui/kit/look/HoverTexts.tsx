@@ -3,25 +3,38 @@ import { useState } from 'react';
 import { useWindowListeners } from '../window-events';
 
 /** A control that shows no word, and has neither a tooltip nor a title that would say more than its name. */
-function iconAt(target: EventTarget | null): Element | null {
-  const control =
-    target instanceof Element && target.closest<HTMLElement>(':is(button, a)[aria-label]:not([title])');
+function iconAt(target: Element): Element | null {
+  const control = target.closest<HTMLElement>(':is(button, a)[aria-label]:not([title])');
   // biome-ignore lint/performance/useDomNodeTextContent: a narrow bar hides the text of some buttons
   return control && !/\p{L}/u.test(control.innerText) && !control.closest('[data-tooltip]') ? control : null;
 }
 
-/** Shows the name of the icon under the pointer. A tooltip for each icon would make long lists slow. */
-export function IconNames() {
-  const [icon, setIcon] = useState<Element | null>(null);
+/** A text that does not fit into its line. */
+function cutTextAt(target: Element): Element | null {
+  const line = target.closest('.MuiTypography-noWrap, .MuiChip-label');
+  return line && line.scrollWidth > line.clientWidth && !line.closest('[title], [data-tooltip]')
+    ? line
+    : null;
+}
+
+const findAt = (target: EventTarget | null) =>
+  target instanceof Element ? (iconAt(target) ?? cutTextAt(target)) : null;
+
+/**
+ * Shows the name of the icon under the pointer, or the whole of a text that is cut off. A tooltip for each of them would
+ * make long lists slow.
+ */
+export function HoverTexts() {
+  const [place, setPlace] = useState<Element | null>(null);
   const [isOpen, setOpen] = useState(false);
   const show = (found: Element | null) => {
     // The tooltip keeps its text and its place while it fades out.
-    if (found) setIcon(found);
+    if (found) setPlace(found);
     setOpen(found !== null);
   };
   useWindowListeners({
-    pointerover: ({ target }) => show(iconAt(target)),
-    focusin: ({ target }) => show((target as Element).matches(':focus-visible') ? iconAt(target) : null),
+    pointerover: ({ target }) => show(findAt(target)),
+    focusin: ({ target }) => show((target as Element).matches(':focus-visible') ? findAt(target) : null),
     pointerout: ({ relatedTarget }) => relatedTarget || show(null),
     pointerdown: () => show(null),
     keydown: () => show(null),
@@ -32,9 +45,9 @@ export function IconNames() {
       describeChild
       disableHoverListener
       open={isOpen}
-      title={icon?.ariaLabel}
+      title={place?.ariaLabel ?? place?.textContent}
       slotProps={{
-        popper: { anchorEl: icon },
+        popper: { anchorEl: place },
         transition: { style: { transitionDelay: isOpen ? '500ms' : '0ms' } },
       }}
     >
