@@ -126,6 +126,8 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
     '.scene-text .ProseMirror, .scene-subtitle, .chapter-heading': { px: 3 },
     '.outline-column': { flex: 'none', minWidth: 0 },
     '.scene .outline-column': { minHeight: 128 },
+    // Without an outline, dividers and buttons are in the middle.
+    '.row:not(.scene) > .outline-column:empty': { display: 'none' },
     '.row.scene': { flexDirection: 'column', gap: 0 },
     '.scene .outline-panel': { position: 'static', px: 3, pb: 0 },
     // The title of an act is in the middle of the page, so the menu of the act takes no room beside it.

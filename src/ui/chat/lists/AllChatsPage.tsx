@@ -18,6 +18,7 @@ export function AllChatsPage() {
         subtitle={translate('chat.list.globalSubtitle')}
         conversations={chats}
         isLoading={isLoading}
+        error={error}
         showNovelName
         onConversationClick={openWindow}
         onOpenDetached={openWindow}

@@ -1,9 +1,10 @@
 import OpenInNew from '@mui/icons-material/OpenInNew';
-import { Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/material';
+import { Alert, Box, Card, List, ListItem, ListItemButton, Typography } from '@mui/material';
 import type { ReactNode } from 'react';
 import { useLocale } from 'react-admin';
 import type { ChatConversationSummary } from '#shared/records/chat';
 import { useTexts } from '../../i18n/use-texts';
+import { messageOf } from '../../kit/errors';
 import { type ListStop, useArrowKeyList } from '../../kit/lists/arrow-key-list';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { useDetachedChats } from '../chat-queries';
@@ -15,6 +16,8 @@ interface ChatConversationListProps {
   subtitle: string;
   conversations: readonly ChatConversationSummary[];
   isLoading: boolean;
+  /** The reason why the list could not be loaded. */
+  error: unknown;
   onConversationClick: (chat: ChatConversationSummary) => void;
   onOpenDetached: (chat: ChatConversationSummary) => void;
   onCloneConversation: (chat: ChatConversationSummary) => void;
@@ -27,7 +30,7 @@ interface ChatConversationListProps {
 }
 
 export function ChatConversationList(props: ChatConversationListProps) {
-  const { subtitle, conversations, isLoading, children } = props;
+  const { subtitle, conversations, isLoading, error, children } = props;
   const translate = useTexts();
   const detachedIds = useDetachedChats();
   const { list, stopOf } = useArrowKeyList(conversations.map(({ id }) => id));
@@ -48,7 +51,13 @@ export function ChatConversationList(props: ChatConversationListProps) {
         {children}
       </Box>
       {isLoading && <LoadingIndicator />}
-      {!isLoading && conversations.length === 0 && <NoChats />}
+      {error ? (
+        <Alert severity="error" sx={{ mb: 2 }}>
+          {translate('chat.list.loadError', { message: messageOf(error) })}
+        </Alert>
+      ) : (
+        !isLoading && conversations.length === 0 && <NoChats />
+      )}
       {conversations.length > 0 && (
         <Card variant="outlined" {...list} sx={{ containerType: 'inline-size' }}>
           <List disablePadding>

@@ -63,6 +63,7 @@ function NovelChats({ novelId }: { novelId: string }) {
         subtitle={translate(`chat.list.${withNovelLess ? 'subtitleWithNovelLess' : 'subtitle'}`)}
         conversations={chats}
         isLoading={isLoading}
+        error={error}
         showNovelName={withNovelLess}
         disableWhenDetached
         onConversationClick={open}

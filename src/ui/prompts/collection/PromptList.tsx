@@ -34,7 +34,12 @@ export function PromptList<Prompt extends { id: string; name: string }>(props: P
   const { list, search, onSearch, searchLabel, detailOf, action } = props;
   // The list is filtered after the text field has been drawn, so that typing stays fast with hundreds of prompts.
   const deferredSearch = useDeferredValue(search);
-  if (list.error) return <Alert severity="error">{messageOf(list.error)}</Alert>;
+  if (list.error)
+    return (
+      <Alert severity="error" sx={{ m: 1.5 }}>
+        {messageOf(list.error)}
+      </Alert>
+    );
   if (!list.data) return <LoadingIndicator />;
   const found = list.data.filter((prompt) => isSearchMatch(deferredSearch, prompt.name, detailOf(prompt)));
   return (
