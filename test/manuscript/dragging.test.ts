@@ -2,8 +2,8 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import type { KeyInput, Target } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { EditorDocument } from '#shared/documents/index';
-import { placeBehind } from '../support/controls';
 import { eventually } from '../support/waiting';
+import { behind, centreOf, dragFrom, handleOf, type Point, select } from './drag';
 import {
   call,
   openNovel,
@@ -18,49 +18,6 @@ import {
 } from './novel';
 
 startOnce();
-
-interface Point {
-  x: number;
-  y: number;
-}
-
-async function dragFrom(from: Point, to: Point, key?: KeyInput) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  // The browser begins to drag only when the pointer moves where it was pressed.
-  await page.mouse.move(from.x + 5, from.y, { steps: 3 });
-  if (key) await page.keyboard.down(key);
-  await page.mouse.move(to.x, to.y, { steps: 5 });
-  await page.mouse.up();
-  if (key) await page.keyboard.up(key);
-}
-
-const centreOf = async (selector: string, part = 0.5): Promise<Point> => {
-  const { x, y, width, height } = (await (await page.waitForSelector(selector))!.boundingBox())!;
-  return { x: x + width * part, y: y + height / 2 };
-};
-
-const behind = (words: string) => placeBehind(page, words);
-
-/** Finds the handle beside the paragraph with these words. It follows the pointer a moment later. */
-const handleOf = (words: string) =>
-  eventually(async () => {
-    const { x, y } = await behind(words);
-    await page.mouse.move(x, y - 1);
-    await page.mouse.move(x, y);
-    const handles = await page.$$('[aria-label="Drag block or open options"]');
-    const boxes = await Promise.all(handles.map((handle) => handle.boundingBox()));
-    const box = boxes.find((box) => box && Math.abs(box.y + box.height / 2 - y) < 8)!;
-    expect(box).toBeDefined();
-    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-  });
-
-/** Selects the word at the end of these words. */
-async function select(words: string) {
-  const { x, y } = await behind(words);
-  await page.mouse.click(x - 8, y, { count: 2 });
-  return { x: x - 8, y };
-}
 
 const sectionTitle = '[aria-label="Section title"]';
 

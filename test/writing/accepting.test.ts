@@ -5,6 +5,7 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
+import { behind, dragFrom, handleOf, select } from '../manuscript/drag';
 import { labelsOf, pressWithControl, setLabels } from '../manuscript/novel';
 import { delayAnswer } from '../support/delayed-requests';
 import {
@@ -331,6 +332,36 @@ test('a beat that is dragged into another scene is in one of them after an undo 
   await redo();
   await isIn(other);
   expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody slept.');
+});
+
+test.each(['Apply', 'Discard'])(
+  'a paragraph that was dragged into prose is there once after %s and each undo',
+  async (decision) => {
+    const scene = await open(paragraph('It was late.', 'a'), paragraph('Fog came.', 'b'), beat('entered'));
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await dragFrom(await handleOf('Fog'), await behind('Nob'));
+    await expect.poll(() => shown(scene)).toBe('It was late.|The river rose.|Fog came.|Nobody slept.');
+    await click(decision);
+    for (const _ of ['the decision', 'the drag', 'what is left']) {
+      await undo();
+      await expect.poll(() => stored(scene), patience).toBe(await shown(scene));
+      expect((await shown(scene)).split('Fog came.')).toHaveLength(2);
+    }
+    await expect.poll(() => shown(scene), patience).toBe('It was late.|Fog came.');
+  },
+);
+
+test('words that the writer has dragged out of prose stay when they discard the rest', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), paragraph('Fog came.', 'b'), beat('left'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await dragFrom(await handleOf('Nobody'), await behind('late.'));
+  await dragFrom(await select('river'), await behind('Fog'));
+  await click('Discard');
+  const expected = 'It was late.|Nobody slept.|Fogriver came.';
+  expect(await shown(scene)).toBe(expected);
+  await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
 test('after accepting the prose of a beat the caret is below it', async () => {

@@ -57,13 +57,15 @@ const reporters = new WeakMap<Editor, TextReporter>();
 export const reportChanges = (editor: Editor, report: (document: EditorDocument) => void) =>
   reporters.set(editor, new TextReporter(editor, report));
 
-/** Whether a change has put words in the place of others. Steps that the writer has made there cannot be undone any more. */
+/**
+ * Whether a change has put words or the edge of a block in the place of words. Steps that the writer has made there cannot be
+ * undone any more, and half of a move would double what was moved.
+ */
 const replacesWords = ({ steps, docs }: Transform) =>
-  steps.some((step, index) => {
-    if (!(step instanceof ReplaceStep)) return false;
-    const { content } = step.slice;
-    return content.textBetween(0, content.size) && docs[index]!.textBetween(step.from, step.to);
-  });
+  steps.some(
+    (step, index) =>
+      step instanceof ReplaceStep && step.slice.size > 0 && docs[index]!.textBetween(step.from, step.to),
+  );
 
 /**
  * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported. The editor's

@@ -133,6 +133,8 @@ function markTypedText(transactions: readonly Transaction[], state: EditorState)
   const marked = [...texts, ...acceptedParts];
   const { tr, doc } = state;
   if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeMarks(tr, marked);
+  const drop = transactions.find((each) => each.getMeta('uiEvent') === 'drop');
+  if (drop?.docChanged) takeMovedWords(tr, drop, texts);
   const typedWords = marked.length ? typedRanges(transactions, doc) : [];
   for (const typed of typedWords)
     for (const { callId } of marked) {
@@ -143,14 +145,36 @@ function markTypedText(transactions: readonly Transaction[], state: EditorState)
 }
 
 /** The mark of the model's words before and after a range, also across the border of two paragraphs. */
-function markAround(doc: Node, { from, to }: DocumentRange, callId: string): Mark | undefined {
+function markAround(doc: Node, range: DocumentRange, callId: string): Mark | undefined {
+  const [before, next] = piecesBeside(doc, range, callId);
+  return before && next && markOfPiece(doc, next);
+}
+
+/** The pieces of a text directly before and behind a range. */
+function piecesBeside(doc: Node, { from, to }: DocumentRange, callId: string) {
   const pieces = piecesOf(doc, callId);
   const before = pieces.findLast((piece) => piece.to <= from);
   const next = pieces.find((piece) => piece.from >= to);
-  const isBetween = before && next && !doc.textBetween(before.to, from) && !doc.textBetween(to, next.from);
-  return isBetween
-    ? doc.nodeAt(next.from)!.marks.find(({ type }) => type.name === 'aiInteraction')
-    : undefined;
+  return [
+    before && !doc.textBetween(before.to, from) ? before : undefined,
+    next && !doc.textBetween(to, next.from) ? next : undefined,
+  ];
+}
+
+const markOfPiece = (doc: Node, { from }: DocumentRange) =>
+  doc.nodeAt(from)!.marks.find(({ type }) => type.name === 'aiInteraction')!;
+
+/** Words that the writer drags out of a model's text are theirs, also if they discard the rest. */
+function takeMovedWords(tr: Transaction, { mapping }: Transaction, texts: readonly PendingText[]) {
+  const { doc } = tr;
+  for (const moved of changedRanges({ mapping, doc }))
+    for (const { callId } of texts) {
+      const pieces = piecesOf(doc, callId);
+      const isMoved = ({ from, to }: DocumentRange) => moved.from <= from && to <= moved.to;
+      const own = pieces.find(isMoved);
+      if (own && !pieces.every(isMoved) && !piecesBeside(doc, moved, callId).some(Boolean))
+        tr.removeMark(moved.from, moved.to, markOfPiece(doc, own));
+    }
 }
 
 /**

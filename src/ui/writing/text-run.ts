@@ -288,10 +288,8 @@ export class TextRun {
       endRewritingInParts(editor);
       const textsBefore = new Map([[editor, textBefore]]);
       announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
-    } else {
-      editor.emit('keepStep', { editor });
-      forgetHistory(editor);
-    }
+    } else editor.emit('keepStep', { editor });
+    forgetHistory(editor);
     return passage;
   }
 
