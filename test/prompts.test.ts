@@ -196,6 +196,26 @@ test('messages can be reordered by keyboard', async () => {
   expect([await textOf(1), await textOf(2)]).toEqual(['second', 'first']);
 });
 
+test('a writer whose message is dragged with the mouse goes on where they were in it', async () => {
+  for (const content of ['first', 'second'])
+    await program.call('promptMessages.create', { promptId: prompt.id, role: 'user', content });
+  await page.locator('li ::-p-text(Scene Summary)').click();
+  await page.waitForSelector('input[value="Scene Summary"]');
+  await open();
+  await click('Instructions');
+  await expect.poll(async () => (await editors()).length).toBe(3);
+  await (await editors())[2]!.click();
+  await page.keyboard.press('End');
+  const [upper, lower] = await page.$$('.message-drag-handle');
+  await lower!.hover();
+  await page.mouse.down();
+  const { x, y } = (await upper!.boundingBox())!;
+  await page.mouse.move(x, y + 5, { steps: 8 });
+  await page.mouse.up();
+  await page.keyboard.type(' light');
+  await savedAs(({ messages }) => messages?.map(({ content }) => content).at(1) === 'second light');
+});
+
 test('after deleting a message or an input by keyboard, the focus moves to the neighbour', async () => {
   const { id: promptId } = prompt;
   for (const name of ['First', 'Second']) {

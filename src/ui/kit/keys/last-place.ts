@@ -107,8 +107,9 @@ function caretInFocus(): SavedCaret | undefined {
   const field = document.activeElement;
   if (!isText(field)) return undefined;
   const selection = getSelection()!;
-  // The browser moves a range when the text changes.
-  const caret = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  // The browser moves a range when the text changes. If the text itself moves, as in a sorted list, only a static one stays.
+  const range = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  const carets = range ? [range, new StaticRange(range)] : [];
   const { editor } = field as TiptapEditorHTMLElement;
   const known = editor?.state;
   const enter = () => {
@@ -117,9 +118,9 @@ function caretInFocus(): SavedCaret | undefined {
     if (isSame && !editor.state.selection.eq(known!.selection))
       editor.view.dispatch(editor.state.tr.setSelection(known!.selection));
     enterPlace(field);
-    if (isSame || !caret || !field.contains(caret.startContainer)) return;
-    selection.removeAllRanges();
-    selection.addRange(caret);
+    const caret = carets.find(({ startContainer }) => field.contains(startContainer));
+    if (isSame || !caret) return;
+    selection.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
     // Without this event, the editor of the text would notice the new selection only after the next key.
     document.dispatchEvent(new Event('selectionchange'));
   };

@@ -54,6 +54,9 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
     let endEscape = () => {};
     const sortable = Sortable.create(element, {
       ...options,
+      // `keepFocus` must see the press before the library clears the selection, and `returnFocus` must see its end.
+      supportPointer: false,
+      dropBubble: true,
       group,
       handle: `.${handle}`,
       ...(swapThreshold !== undefined && { swapThreshold }),
@@ -63,7 +66,7 @@ export function SortableList<Item>(props: SortableListProps<Item> & BoxRest) {
         endEscape = onEscape(() => {
           putAt(item, from, oldIndex!);
           // The library has no function that ends a drag.
-          document.dispatchEvent(new PointerEvent('pointerup', { cancelable: true }));
+          document.dispatchEvent(new MouseEvent('mouseup', { cancelable: true }));
         });
         if (originalEvent) listeners.current.onStart?.(originalEvent);
       },
