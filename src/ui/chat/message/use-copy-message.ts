@@ -16,11 +16,10 @@ export function useCopyMessage({ id, content }: ChatMessage) {
   return {
     copyRich: () =>
       copy(async () => {
-        const element = document.querySelector<HTMLElement>(
-          `[data-chat-message-content="${CSS.escape(id)}"]`,
-        );
+        const selector = `[data-chat-message-content="${CSS.escape(id)}"]`;
         // The end of a very long message may still be missing on the page.
-        while (element?.querySelector('[aria-busy]')) await new Promise(requestAnimationFrame);
+        while (document.querySelector(`${selector} [aria-busy]`)) await new Promise(requestAnimationFrame);
+        const element = document.querySelector<HTMLElement>(selector);
         const asBlob = (type: string, text: string) => ({ [type]: new Blob([text], { type }) });
         // biome-ignore lint/performance/useDomNodeTextContent: innerText keeps the line breaks that the writer sees
         const text = asBlob('text/plain', element?.innerText || content);
