@@ -4,7 +4,15 @@ import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** The places of the tests, from those that take longest to the quickest. */
-const places = ['test/walks/', 'test/every-page', 'test/', 'src/ui/editor/', 'src/main/story/undo/', 'src/'];
+const places = [
+  'test/walks/',
+  'test/every-',
+  'test/program/',
+  'test/',
+  'src/ui/editor/',
+  'src/main/story/undo/',
+  'src/',
+];
 
 /**
  * Begins with the files that take longest, since a long one that begins last would run alone. In a new clone no times
