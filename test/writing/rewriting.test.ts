@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { novelPreferences, prompts } from '#shared/channels/index';
-import { docToPlainText } from '#shared/documents/index';
+import { docToPlainText, toEditorDocument } from '#shared/documents/index';
+import type { LoreEntry } from '#shared/records/lore';
+import type { Note } from '#shared/records/notes';
 import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
@@ -526,20 +528,34 @@ test.each<[when: string, begin: () => Promise<unknown>, whole: string]>([
 
 const noteText = '[data-steady-rich-text-editor-root] .ProseMirror';
 
-/** Types in a new note and rewrites all of it, until a button appears. Returns a function that reads the stored text. */
-async function rewriteNote(lastButton = 'Apply') {
+/**
+ * Types in a new note or lore entry and rewrites all of its text, until a button appears. Returns a function that reads the
+ * stored text.
+ */
+async function rewriteNote(lastButton = 'Apply', records: 'notes' | 'loreEntries' = 'notes') {
   await open(paragraph('It was late.', 'a'));
   const novelId = await openNovelId();
   const content = { type: 'doc', content: [paragraph('Ask the miller.', 'n')] };
-  const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Ideas', content });
-  await page.locator('[role=tab]::-p-text(Note Book)').click();
+  const [tab, text] =
+    records === 'notes'
+      ? ['Note Book', { content }]
+      : ['Lore Book', { type: 'character', description: JSON.stringify(content) }];
+  const { id } = await call<{ id: string }>(`${records}.create`, { novelId, name: 'Ideas', ...text });
+  await page.locator(`[role=tab]::-p-text(${tab})`).click();
   await page.locator('::-p-text(Ideas)').click();
-  const note = async () => docToPlainText((await call<{ content: unknown }>('notes.getOne', id)).content);
+  const note = async () => {
+    const { content, description } = await call<Partial<Note & LoreEntry>>(`${records}.getOne`, id);
+    return docToPlainText(toEditorDocument(description ?? content));
+  };
   await page.locator(noteText).click();
   await page.keyboard.press('End');
   await page.keyboard.type(' Soon.');
   await expect.poll(note, patience).toBe('Ask the miller. Soon.');
   await pressWithControl(page, 'a');
+  // In the lore, this opens the toolbar.
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('F10');
+  await page.keyboard.up('Alt');
   await page.locator('[aria-label="Rewrite selected text"]:not(:disabled)').click();
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
   await rewriteButton(lastButton).wait();
@@ -557,23 +573,29 @@ test('the rewrite of a note is one undo step', async () => {
   await expect.poll(note, patience).toBe('Ask the miller.');
 });
 
-test('a rewrite of a note that the writer has changed is one undo step, however long the model goes on', async () => {
-  Object.assign(models.setting, slowly);
-  onTestFinished(() => void Object.assign(models.setting, quickly));
-  const note = await rewriteNote('Stop');
-  await page.locator(`${noteText} ::-p-text(The river rose.)`).wait();
-  await page.focus(noteText);
-  await pressWithControl(page, 'Home');
-  await page.keyboard.press('ArrowRight');
-  await page.keyboard.type('ever');
-  await expect.poll(note, patience).toContain('Teverhe river');
-  const { length } = await note();
-  await expect.poll(note, patience).toMatch(new RegExp(`^.{${length + 60}}`));
-  const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
-  expect(steps.filter(({ actionType }) => actionType === 'note.content')).toHaveLength(2);
-  await rewriteButton('Stop').click();
-  await rewriteButton('Discard').click();
-});
+test.each(['notes', 'loreEntries'] as const)(
+  'a rewrite that the writer has changed is one undo step, however long the model goes on: %s',
+  async (records) => {
+    Object.assign(models.setting, slowly);
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    const note = await rewriteNote('Stop', records);
+    const growing = () => page.$eval(noteText, (text) => text.textContent);
+    await expect.poll(growing, patience).toContain('The river rose.');
+    await page.focus(noteText);
+    await pressWithControl(page, 'Home');
+    await page.keyboard.press('ArrowRight');
+    await page.keyboard.type('ever');
+    await expect.poll(note, patience).toContain('Teverhe river');
+    const { length } = await note();
+    await expect.poll(note, patience).toMatch(new RegExp(`^.{${length + 60}}`));
+    const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
+    expect(steps.filter(({ actionType }) => /content|update/.test(actionType))).toHaveLength(2);
+    await undo();
+    await expect.poll(note, patience).toBe('Ask the miller. Soon.');
+    await rewriteButton('Stop').click();
+    await rewriteButton('Discard').click();
+  },
+);
 
 test('undo restores a discarded rewrite of a note if the writer has typed in it', async () => {
   const note = await rewriteNote();
