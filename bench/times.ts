@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 
 // All times are in milliseconds.
@@ -22,6 +23,15 @@ export function timeOf(work: () => unknown): number {
   return performance.now() - start;
 }
 
+const schedule = '/proc/self/schedstat';
+
+/**
+ * The time that the main thread has spent on a processor. A busy machine or a slow disk hardly changes it. Only Linux tells
+ * it.
+ */
+const timeOnProcessor = () =>
+  existsSync(schedule) ? Number(readFileSync(schedule, 'utf8').split(' ')[0]) / 1e6 : performance.now();
+
 /**
  * Measures the longest time for which the work blocks other requests. It returns the median of several rounds, since
  * other processes may disturb a single one.
@@ -29,7 +39,7 @@ export function timeOf(work: () => unknown): number {
 export async function longestHold(
   rounds: number,
   work: (round: number) => Promise<unknown>,
-  now = () => performance.now(),
+  now = timeOnProcessor,
 ): Promise<number> {
   const holdTimes: number[] = [];
   for (let round = 0; round < rounds; round += 1) {

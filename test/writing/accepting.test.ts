@@ -345,7 +345,7 @@ test.each(['Apply', 'Discard'])(
     await click(decision);
     for (const _ of ['the decision', 'the drag', 'what is left']) {
       await undo();
-      await expect.poll(() => stored(scene), patience).toBe(await shown(scene));
+      await expect.poll(async () => (await stored(scene)) === (await shown(scene)), patience).toBe(true);
       expect((await shown(scene)).split('Fog came.')).toHaveLength(2);
     }
     await expect.poll(() => shown(scene), patience).toBe('It was late.|Fog came.');

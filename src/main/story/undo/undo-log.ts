@@ -72,7 +72,7 @@ export class UndoHistoryModel extends UndoList {
   }
 
   record(draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
-    // What a model writes beside the writer must not divide the sentence that is being typed.
+    // The sentence that is being typed stays one step, although a model writes beside it.
     if (draft.source !== 'chat_tool' && !draft.isLate) this.beforeRecord();
     const now = new Date();
     const createdAt = this.nextDate(draft.isLate);
