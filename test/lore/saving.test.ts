@@ -385,28 +385,6 @@ test.each<[place: string, aliases: string[], key: KeyInput, typed: string, after
   await eventually(async () => expect((await stored()).toSorted()).toEqual(after));
 });
 
-test.each([
-  ['an entry', 'Lore Book', 'loreEntries'],
-  ['a note', 'Note Book', 'notes'],
-] as const)(
-  'if a model deletes %s while the writer types in it, undo restores it with the last words',
-  async (_, tab, area) => {
-    const { id } = await call<{ id: string }>(`${area}.create`, { novelId, name: 'Mara' });
-    await openNovel(tab);
-    await page.locator(`[data-stop="${id}"]`).click();
-    await page.locator('[role=dialog] .ProseMirror').click();
-    await page.keyboard.type('She rows');
-    await call(`${area}.delete`, id);
-    await page.waitForSelector('[role=dialog]', { hidden: true });
-    await program.call('undoHistory.undo', { novelId });
-    const { description, content } = await call<{ description?: string; content?: EditorDocument }>(
-      `${area}.getOne`,
-      id,
-    );
-    expect(docToPlainText(description ?? content)).toBe('She rows');
-  },
-);
-
 test('text of another author is kept when the card is closed right after the last key', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const text = '[role=dialog] .ProseMirror';

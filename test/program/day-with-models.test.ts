@@ -188,6 +188,7 @@ const textsOfNovel = {
       reading: asking('get_scenes', { ids: [id] }),
       textIn: ({ scenes: [scene] }) => scene.manuscript,
       writing: (contentText) => asking('update_scene', { id, contentText }),
+      deleting: asking('delete_scene', { id, confirm: true }),
       open: async () => `[data-scene-id="${id}"] .scene-text .ProseMirror`,
     };
   },
@@ -198,6 +199,7 @@ const textsOfNovel = {
       reading: asking('get_notes', { ids: [id] }),
       textIn: ({ notes: [note] }) => note.content,
       writing: (contentText) => asking('update_note', { id, contentText }),
+      deleting: asking('delete_notes', { id, confirm: true }),
       open: () => textOfCard('Note Book', id),
     };
   },
@@ -209,6 +211,7 @@ const textsOfNovel = {
       reading: asking('list_lore_entries', {}),
       textIn: ({ matches: [entry] }) => entry.description,
       writing: (description) => asking('update_lore_entry', { id, patch: { description } }),
+      deleting: asking('delete_lore_entry', { id, confirm: true }),
       open: () => textOfCard('Lore Book', id),
     };
   },
@@ -226,6 +229,7 @@ interface TextOfNovel {
   reading: Call;
   textIn: (result: Readings) => string;
   writing: (text: string) => Call;
+  deleting: Call;
   /** Opens the text. Returns the selector of its editor. */
   open: () => Promise<string>;
 }
@@ -282,6 +286,51 @@ test.each(Object.entries(textsOfNovel))(
     await chooseReply('redo');
     await eventually(async () => expect((await shown()).join('\n\n')).toBe(merged));
     await eventually(async () => expect(richTextToPlainText(await text.stored())).toBe(merged));
+    await call('llmProviders.remove', connection.id);
+  },
+);
+
+test.each(['note', 'lore entry'] as const)(
+  'when a model changes and deletes the %s in which the writer is typing, an undo restores every letter',
+  async (kind) => {
+    const connection = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+    await call('llmProviders.test', connection.id);
+    const { id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Heron alone' });
+    const scene = await textsOfNovel.scene(novelId, doc(block('paragraph')));
+    const text = await textsOfNovel[kind](novelId, doc(block('paragraph', words('Ann: '))));
+    let typed = '';
+    let [isDeleted, isDone] = [false, false];
+    models.setting.pace = 400;
+    models.setting.play = ({ messages, tools }) => {
+      if (!tools.length) return { text: 'A new name' };
+      isDone = isDeleted;
+      if (isDeleted) return { text: 'Done.' };
+      const read = messages.findLast(({ role }) => role === 'tool');
+      if (!read || !typed) return { text: 'I read it first. '.repeat(9), calls: [text.reading] };
+      isDeleted = true;
+      const renamed = text.textIn(JSON.parse(read.content)).replace('Ann', 'Bea');
+      return { calls: [text.writing(renamed), text.deleting] };
+    };
+
+    await program.go(`/novels/${novelId}/manuscript/all`);
+    await page.locator(await scene.open()).click();
+    await page.locator('aside [role=tab][aria-label="Chat"]').click();
+    await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
+    await page.keyboard.type('Delete it.');
+    await page.keyboard.press('Enter');
+    await page.locator(await text.open()).click();
+    await page.keyboard.press('End');
+    models.setting.pace = 0;
+    for (let number = 1; !isDone; number += 1)
+      for (const letter of `${number},`) {
+        await page.keyboard.sendCharacter(letter);
+        typed += letter;
+      }
+    await chooseReply('undo');
+    // The text has closed, and the writer has gone on in the scene.
+    const stored = async () =>
+      richTextToPlainText(await text.stored()) + richTextToPlainText(await scene.stored());
+    await eventually(async () => expect(await stored()).toBe(`Ann: ${typed}`));
     await call('llmProviders.remove', connection.id);
   },
 );

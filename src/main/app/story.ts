@@ -34,10 +34,9 @@ import { SceneEditorSync } from '../story/undo/scene-editor-sync';
 import { UndoHistoryModel } from '../story/undo/undo-log';
 import { UndoHistoryService } from '../story/undo/undo-service';
 import { NovelViewPositionsModel } from '../story/view-positions';
-import type { UnsentRequests } from './unsent-requests';
 
 /** All services for the story. */
-export function buildStory({ db, unsentRequests }: { db: Database; unsentRequests?: UnsentRequests }) {
+export function buildStory({ db }: { db: Database }) {
   const novelSearchIndex = new NovelSearchIndexService(db);
   const entitySearchIndex = new EntitySearchIndexService(db);
   const mentions = new LoreMentionService(db);
@@ -60,13 +59,7 @@ export function buildStory({ db, unsentRequests }: { db: Database; unsentRequest
   const labels = new LabelsModel(db, undoLog);
   const scenesToLabels = new ScenesToLabelsModel(db, undoLog);
   const scenesToLoreEntries = new ScenesToLoreEntriesModel(db, undoLog);
-  const saveUnsent = (id: string) => {
-    // A model may delete several records in one transaction. What the writer has typed there is a step of its own.
-    undoLog.rows.endSteps();
-    unsentRequests?.saveRecord(id);
-    undoLog.rows.endSteps();
-  };
-  const entityServices = { undoLog, mentions, searchIndex: entitySearchIndex, saveUnsent };
+  const entityServices = { undoLog, mentions, searchIndex: entitySearchIndex };
   const loreEntries = new LoreEntriesModel(db, entityServices);
   const loreMatches = new LoreMatchesModel(db);
   const loreFields = new LoreFieldsModel(db, entityServices);

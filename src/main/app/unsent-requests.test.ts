@@ -3,12 +3,8 @@ import type { Page } from '#host';
 import type { Member } from '#shared/channels/define';
 import { loreEntries, notes, scenes } from '#shared/channels/index';
 import { unsentRequests } from '#shared/channels/unsent-requests';
-import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { Signal } from '#shared/signal';
-import { createTestDatabase } from '../../../test/support/database';
-import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { Router } from './router';
-import { buildStory } from './story';
 import { UnsentRequests } from './unsent-requests';
 
 test('the program ends only when the last words of a closed page are saved, even at the second attempt', async () => {
@@ -35,25 +31,6 @@ test('the program ends only when the last words of a closed page are saved, even
   gone.emit();
   await saveAll();
   expect(saved).toEqual(['Typed last']);
-});
-
-test('the undo of a deletion restores the last words also if others changed the note during the save before them', () => {
-  const handles = createTestDatabase();
-  insertSmallNovel(handles.db);
-  const router = new Router();
-  const story = buildStory({ ...handles, unsentRequests: new UnsentRequests(router) });
-  router.answer(notes.update, ({ id, data }) => ({ data: story.notes.update(id, data) }));
-  const { id } = story.notes.create({ novelId: 'novel', content: paragraph('It rained. Ann ran.') });
-  const data = {
-    content: paragraph('Ann ran. She fell.'),
-    edit: { known: paragraph('Ann ran.'), isAhead: true },
-  };
-  const request = { key: 'text', channel: notes.update.channel, payload: { id, data } };
-  router.handleMessage(unsentRequests.keep.channel, request, { onGone: () => () => {} } as unknown as Page);
-  story.notes.remove(id, { source: 'chat_tool', undoGroupId: 'reply' });
-  story.undoHistory.undo({ novelId: 'novel' });
-  const { content } = story.notes.getOne(id)!;
-  expect(docToPlainText(content as EditorDocument)).toBe('It rained. Ann ran. She fell.');
 });
 
 const hiddenSection = { type: 'collapsible', attrs: { hideFromAi: true } };

@@ -49,39 +49,29 @@ export class UnsentRequests {
     return this.saves;
   };
 
-  /** Saves the changes of a record before it is deleted, so that an undo also restores the last words. */
-  readonly saveRecord = (id: string) => {
-    // The texts are written when this function returns. A retry would come after the deletion, so there is none.
-    for (const [page, requests] of this.requests)
-      for (const request of requests.values()) {
-        if (request.payload.id !== id) continue;
-        // A text cannot be sent again after the deletion, so it is merged even if the save before it has no answer yet.
-        if (request.payload.data?.edit) request.payload.data.edit.isAhead = false;
-        void this.save(request, page, 0);
-      }
-  };
-
   /** Whether a page has changes that are not stored. */
   readonly hasAny = () => [...this.requests.values()].some(({ size }) => size > 0);
 
   /**
    * Has all pages save their changes. Call it before a model, or a tool that it uses, reads the story: the writer may
-   * just have hidden something there. If that cannot be saved, the model must not be asked.
+   * just have hidden something there. If that cannot be saved, the model must not be asked. The pages also close the
+   * records that the tool is about to delete, because what is typed there after the deletion could not be saved.
    */
-  readonly savePages = async () => {
+  readonly savePages = async (deletedIds: string[] = []) => {
     await Promise.all(
       [...this.requests].map(async ([page, requests]) => {
-        if (!requests.size || (await this.askToSave(page))) return;
+        const isConcerned = requests.size || (deletedIds.length && this.texts.has(page));
+        if (!isConcerned || (await this.askToSave(page, deletedIds))) return;
         if ([...requests.values()].some(({ payload }) => hidesFromAi(payload)))
           throw new Error('What you have hidden from the AI could not be saved, so no model was asked.');
       }),
     );
   };
 
-  private async askToSave(page: Page): Promise<boolean> {
+  private async askToSave(page: Page, deletedIds: string[]): Promise<boolean> {
     const id = randomUUID();
     const answer = new Promise<boolean>((resolve) => this.answers.set(id, resolve));
-    sendToWindow(page, unsentRequests.onWanted, id);
+    sendToWindow(page, unsentRequests.onWanted, { id, deletedIds });
     const isSaved = await Promise.race([answer, wait(SAVING_TIMEOUT_MS, false, { ref: false })]);
     this.answers.delete(id);
     return isSaved;

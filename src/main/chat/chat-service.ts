@@ -42,7 +42,7 @@ export interface ChatServiceOptions extends ChatStores {
   llmProvidersModel: LlmProvidersModel;
   toolRegistry: ChatToolRegistry;
   /** Stores what the writer has done, before a model or a tool reads it. */
-  savePages: () => Promise<void>;
+  savePages: (deletedIds?: string[]) => Promise<void>;
   entitySearchIndexService: EntitySearchIndexService;
   onConversationUpdated: (conversation: ChatConversation) => void;
   onAutoTitleStatusChanged: (status: OfConversation & { isGenerating: boolean }) => void;

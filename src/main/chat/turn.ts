@@ -28,7 +28,7 @@ export interface TurnCollaborators extends PreparationCollaborators {
   toolRegistry: ChatToolRegistry;
   forks: ChatForks;
   searchIndex: ChatSearchIndex;
-  savePages: () => Promise<void>;
+  savePages: (deletedIds?: string[]) => Promise<void>;
   onConversationUpdated: (conversation: ChatConversation) => void;
 }
 
@@ -136,6 +136,10 @@ export class ChatTurn {
       isNsfw: prompts.isNsfw(promptId),
       abortSignal: this.abortController.signal,
       knownTexts,
+      savePages: async (deletedIds) => {
+        await this.collaborators.savePages(deletedIds);
+        this.stopIfChatDeleted();
+      },
     });
     return {
       getTools: () => plugin.getTools(),
@@ -143,8 +147,6 @@ export class ChatTurn {
         // A model may call forty tools in a row. Without this pause, a click on Stop would only be handled after the
         // last one.
         await nextTurn();
-        await this.collaborators.savePages();
-        this.stopIfChatDeleted();
         return plugin.execute(context, call);
       },
     };

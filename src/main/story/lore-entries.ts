@@ -46,8 +46,6 @@ export interface EntityServices {
   undoLog: UndoHistoryModel;
   mentions: LoreMentionService;
   searchIndex: EntitySearchIndexService;
-  /** Saves what pages have not sent yet, so that an undo of the removal restores the last words too. */
-  saveUnsent?: (id: string) => void;
 }
 
 /** The entries of the lore, such as characters, places and objects. */
@@ -157,7 +155,6 @@ export class LoreEntriesModel extends RecordModel<LoreEntry, EntryRow, EntryFilt
   /** The mentions of the entry are deleted in slices by the search that follows a change of names. */
   remove(id: string, options: MutationOptions = {}): LoreEntry {
     return this.db.transaction(() => {
-      this.services.saveUnsent?.(id);
       const snapshot = this.buildSnapshot(id);
       if (!snapshot) throw this.goneError('delete');
       recordChange(this.services.undoLog, options, {

@@ -94,7 +94,6 @@ export class NotesModel extends RecordModel<Note, NoteRow, { novelId?: string }>
 
   remove(id: string, options: MutationOptions = {}): Note {
     return this.db.transaction(() => {
-      this.services.saveUnsent?.(id);
       const note = this.require(id, 'delete');
       if (note.state !== 'active') return Note.parse(note);
       const deleted = { state: 'deleted', updatedAt: new Date().toISOString() } as const;

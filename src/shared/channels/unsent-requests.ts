@@ -15,7 +15,7 @@ export const unsentRequests = area('unsent-requests', {
   keep: message<UnsentRequest & { key: string; change?: ChangedBlocks }>(),
   /** Removes a request that was sent or is no longer wanted. */
   forget: message<string>(),
-  /** Asks a page to save now, with the id of its answer. */
-  onWanted: push<string>('unsent-requests:wanted'),
+  /** Asks a page to save now, with the id of its answer. The page closes the records that a model is about to delete. */
+  onWanted: push<{ id: string; deletedIds: string[] }>('unsent-requests:wanted'),
   answer: message<{ id: string; isSaved: boolean }>(),
 });

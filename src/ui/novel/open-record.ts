@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { LoreEntry } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
 import { bridge } from '../kit/bridge';
@@ -42,6 +43,10 @@ export function useOpenRecord<Name extends keyof Records>(
   useEffect(() => {
     if (isDeleted) onDeleted();
   });
+  const closeBeforeDeletion = useEffectEvent(({ deletedIds }: { deletedIds: string[] }) => {
+    if (deletedIds.includes(id)) flushSync(onDeleted);
+  });
+  useEffect(() => bridge.unsentRequests.onWanted(closeBeforeDeletion), []);
   const saved = useCallback(
     async (save: Promise<Row>) => {
       const { current: counts } = saves;

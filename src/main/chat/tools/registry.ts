@@ -36,6 +36,8 @@ export class ChatToolRegistry {
       throw new Error(
         `${z.prettifyError(checked.error)}\nThe parameters are: ${describeParameters(tool.inputSchema)}`,
       );
+    await context.savePages?.(tool.deletedIds?.(checked.data));
+    context.abortSignal?.throwIfAborted();
     return withoutHiddenSections(await tool.execute(checked.data, context));
   }
 }

@@ -30,6 +30,8 @@ export interface ChatToolExecutionContext {
   /** Aborted when the answer is stopped. No further tool runs after that. */
   abortSignal?: AbortSignal;
   knownTexts: KnownTexts;
+  /** Has all pages save what the writer has done, and close the records that the call deletes. */
+  savePages?: (deletedIds?: string[]) => Promise<void>;
 }
 
 export interface ChatTool {
@@ -39,6 +41,8 @@ export interface ChatTool {
   inputSchema: z.ZodType;
   toolSchema: ToolSchema;
   // biome-ignore lint/suspicious/noExplicitAny: the registry hands over what the tool's own schema has let through
+  deletedIds?(parameters: any): string[];
+  // biome-ignore lint/suspicious/noExplicitAny: as above
   execute(parameters: any, context: ChatToolExecutionContext): Promise<unknown>;
 }
 
@@ -73,6 +77,8 @@ interface Definition<Input extends z.ZodType, Call> {
   name: string;
   description: string;
   input: Input;
+  /** The notes or lore entries that the call deletes. */
+  deletedIds?(input: z.output<Input>): string[];
   run(input: z.output<Input>, call: Call): unknown;
 }
 
@@ -121,7 +127,7 @@ const DISPLACED =
   'The writer has changed some of the same words meanwhile. Theirs stay, and that part of your change was left out. Read the text again and tell the writer.';
 
 function defineTool<Input extends z.ZodType>(
-  { name, description, input }: Omit<Definition<Input, never>, 'run'>,
+  { name, description, input, deletedIds }: Omit<Definition<Input, never>, 'run'>,
   execute: (input: z.output<Input>, call: ToolCall) => Promise<unknown>,
 ): DefinedTool {
   let parameters: JsonSchema | undefined;
@@ -129,6 +135,7 @@ function defineTool<Input extends z.ZodType>(
     name,
     description,
     inputSchema: input,
+    deletedIds,
     /** Built on first use, so that it does not slow down the start of the program. */
     get toolSchema() {
       parameters ??= offeredParameters(input);

@@ -4,7 +4,6 @@ import { createRandom } from '../../../../test/support/seeded-random';
 import { insertSmallNovel } from '../../../../test/support/small-novel';
 import { docToPlainText, type EditorDocument, toEditorDocument } from '../../../shared/documents/index';
 import { buildStory } from '../../app/story';
-import type { UnsentRequests } from '../../app/unsent-requests';
 import { mergeIntoText } from '../../records/merge-documents';
 
 beforeEach(() => {
@@ -208,28 +207,5 @@ test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] 
       throw error;
     }
     handles.sqlite.close();
-  },
-);
-
-test.each([
-  ['a note', 'notes'],
-  ['an entry', 'loreEntries'],
-] as const)(
-  'the undo of a reply that deleted %s after another also restores what the writer was typing there',
-  (_, name) => {
-    const handles = createTestDatabase();
-    insertSmallNovel(handles.db);
-    const saveRecord = (removed: string) => {
-      if (removed === id) story[name].update(id, { name: 'Old Tom' });
-    };
-    const story = buildStory({ ...handles, unsentRequests: { saveRecord } as UnsentRequests });
-    const { id: other } = story[name].create({ novelId: 'novel', name: 'Mara' });
-    const { id } = story[name].create({ novelId: 'novel', name: 'Old' });
-    // Each call of a tool is one transaction.
-    const reply = { source: 'chat_tool', undoGroupId: 'reply' } as const;
-    handles.db.transaction(() => [other, id].map((removed) => story[name].remove(removed, reply)));
-    story.undoHistory.undo({ novelId: 'novel' });
-    expect(story[name].getOne(id)).toMatchObject({ name: 'Old Tom', state: 'active' });
-    expect(story[name].getOne(other)).toMatchObject({ name: 'Mara', state: 'active' });
   },
 );

@@ -41,7 +41,7 @@ export class StepRows {
       this.forgetWritten();
       this.recorded = [];
       const result = write();
-      this.endSteps();
+      if (this.recorded.length) this.distribute();
       return result;
     });
   }
@@ -49,15 +49,6 @@ export class StepRows {
   /** Assigns the rows of the current transaction to the step, together with other steps recorded in it. */
   assignTo(step: RecordedStep): void {
     this.recorded.push(step);
-  }
-
-  /**
-   * Ends the steps that were recorded so far. Call it when the transaction goes on with the change of another author,
-   * or the rows that both have written would all belong to that one.
-   */
-  endSteps(): void {
-    if (this.recorded.length) this.distribute();
-    this.recorded = [];
   }
 
   /**

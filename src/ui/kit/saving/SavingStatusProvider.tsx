@@ -14,7 +14,7 @@ export function SavingStatusProvider({ children }: { children: ReactNode }) {
   useEffect(() => offerToTests(register), [register]);
   useEffect(
     () =>
-      bridge.unsentRequests.onWanted(async (id) => {
+      bridge.unsentRequests.onWanted(async ({ id }) => {
         bridge.unsentRequests.answer({ id, isSaved: await register.saveForModel() });
       }),
     [register],

@@ -190,6 +190,7 @@ export const deleteLoreEntry = editingTool({
   name: 'delete_lore_entry',
   description: 'Delete a lore entry. Requires confirm=true.',
   input: z.object({ id: z.string(), confirm: z.boolean().optional() }),
+  deletedIds: ({ id, confirm }) => (confirm ? [id] : []),
   run({ id, confirm }, call) {
     if (!confirm) requireConfirmation('Deleting a lore entry requires confirm=true.');
     const { name, type } = requireLoreEntry(call, id);

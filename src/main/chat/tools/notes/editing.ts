@@ -58,9 +58,10 @@ export const deleteNotes = editingTool({
       confirm: z.boolean().optional(),
     })
     .refine(({ id, ids }) => id !== undefined || ids?.length, 'id or ids is required.'),
-  run({ id, ids = [], confirm }, call) {
+  deletedIds: ({ confirm, ...input }) => (confirm ? idsIn(input) : []),
+  run({ confirm, ...input }, call) {
     if (!confirm) requireConfirmation('Deleting notes requires confirm=true.');
-    const noteIds = [...new Set([id, ...ids])].filter(Boolean) as string[];
+    const noteIds = idsIn(input);
     if (noteIds.length > MAX_NOTES)
       throw new Error(`Too many note ids provided. Maximum allowed is ${MAX_NOTES}.`);
     const foundIds = new Set(findNotes(call, noteIds).map((note) => note.id));
@@ -73,6 +74,9 @@ export const deleteNotes = editingTool({
     return { deleted };
   },
 });
+
+const idsIn = ({ id, ids = [] }: { id?: string; ids?: string[] }) =>
+  [...new Set([id, ...ids])].filter(Boolean) as string[];
 
 function findNotes({ db, novelId }: EditingCall, ids: string[]) {
   const condition = and(eq(notesTable.novelId, novelId), inArray(notesTable.id, ids));
