@@ -396,11 +396,20 @@ test('after a chat was renamed or deleted, the writer goes on in the manuscript'
   const text = await page.waitForSelector('.scene-text .ProseMirror');
   await text!.click();
   await page.keyboard.press('End');
-  await click('Rename chat');
-  await page.waitForSelector('input[aria-label="Rename chat"]:focus');
-  await page.keyboard.type('River');
-  await page.keyboard.press('Enter');
-  await page.keyboard.type(' She rows');
+  const rename = async (title: string, end: () => Promise<void>) => {
+    await click('Rename chat');
+    await page.waitForSelector('input[aria-label="Rename chat"]:focus');
+    await page.keyboard.type(title);
+    await end();
+  };
+  await rename('Weir', () => clickTab('Note Book'));
+  await page.keyboard.type(' She');
+  await clickTab('Chat');
+  await page.waitForSelector('aside [role=combobox]::-p-text(Weir)');
+  await text!.click();
+  await page.keyboard.press('End');
+  await rename('River', () => page.keyboard.press('Enter'));
+  await page.keyboard.type(' rows');
   await page.waitForSelector('aside [role=combobox]::-p-text(River)');
   await page.locator('aside [aria-label^="Delete chat"]').click();
   await page.locator('[role=dialog] button::-p-text(Delete chat)').click();

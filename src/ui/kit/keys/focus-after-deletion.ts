@@ -1,4 +1,5 @@
 import { ignoreSecondClick } from './clicks';
+import { isUsingMouse } from './input';
 import { isKeyAwaited } from './key-queue';
 import { focusFallback, isFocusLost, isText, lastPlace, returnToPlace } from './last-place';
 
@@ -12,9 +13,11 @@ const besideItem = '[data-stop] ~ :not([data-stop])';
 /** Finds the control that gets the focus after a deleted one, unless the writer was elsewhere before. */
 const successors = new WeakMap<EventTarget, () => HTMLElement | undefined>();
 
-// The focused element has disappeared, for whatever reason. The writer goes on where they were before.
+// The focused element has disappeared, for whatever reason. The writer goes on where they were before. A field may also
+// disappear because the writer presses a control with the mouse, which is no place for their next letters.
 globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
-  if (relatedTarget || !(target instanceof Element)) return;
+  const isLeft = relatedTarget && (isText(relatedTarget) || !isUsingMouse());
+  if (isLeft || !(target instanceof Element)) return;
   const card = target.closest<HTMLElement>('[role=dialog]');
   // The page may be about to focus what comes next.
   queueMicrotask(() => {
