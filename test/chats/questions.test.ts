@@ -46,6 +46,27 @@ test.each(['aside', 'header'])(
   },
 );
 
+test('a question goes on in its field when that gets the name of the character', async () => {
+  const create = async <Data>(member: string, input: object) =>
+    ((await program.call(member, { novelId: 'novel', ...input })) as { data: Data }).data;
+  const { id } = await create<{ id: string }>('loreEntries.create', { name: 'Aron', type: 'character' });
+  const chatInput = { kind: 'character', characterLoreEntryId: id };
+  const answer = holdFirstAnswer(chat.getConversation.channel);
+  const { conversation } = await create<{ conversation: ChatConversation }>(
+    'chat.createConversation',
+    chatInput,
+  );
+  await openChat(conversation);
+  await page.locator(`aside [data-chat="${conversation.id}"] [role=textbox]`).click();
+  await page.keyboard.type('Who rang');
+  await answer();
+  await page.waitForSelector('aside [role=textbox][aria-label*=Aron]');
+  await page.keyboard.type(' it?');
+  await holdsText(page, 'aside [role=textbox]', 'Who rang it?');
+  await program.call('chat.deleteConversation', { conversationId: conversation.id });
+  await program.call('loreEntries.delete', id);
+});
+
 test('a new chat that is created late does not take the letters that the writer types elsewhere', async () => {
   await program.go('/novels/novel/chats');
   const answer = holdFirstAnswer(chat.createConversation.channel);

@@ -132,7 +132,7 @@ export function buildEditorExtensions({
     // Entities such as `&shy;` are characters only in the cleaned HTML, and the last extension cleans first.
     PastedLetters,
     PastedHtml,
-    placeholder(ui?.placeholder ?? defaultPlaceholder),
+    placeholder(() => ui?.placeholder ?? defaultPlaceholder),
     PlaceBetweenBlocks,
     SlashCommand,
     Collapsible,

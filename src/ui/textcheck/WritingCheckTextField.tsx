@@ -141,7 +141,7 @@ function createEditor(latest: { current: Latest }): Editor {
         getSettings: () => latest.current.settings ?? null,
         enablePasteAutocorrect: true,
       }),
-      placeholder(latest.current.placeholder ?? ''),
+      placeholder(() => latest.current.placeholder ?? ''),
     ],
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     enableInputRules: false,

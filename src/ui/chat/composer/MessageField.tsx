@@ -53,8 +53,6 @@ export function MessageField(props: MessageFieldProps) {
   return (
     <Box onKeyDownCapture={onKeyDownCapture} sx={fieldSx} data-disabled={isDisabled}>
       <WritingCheckTextField
-        // The editor reads its placeholder only once.
-        key={placeholder}
         novelId={novelId}
         surface="chat"
         value={value}
