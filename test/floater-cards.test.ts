@@ -216,10 +216,18 @@ test('a click on a floater or its card keeps the caret in the text', async () =>
 test('floaters are hidden while a menu is open', async () => {
   const { page } = running;
   const frame = await overlay();
+  const untilSeen = (isSeen: boolean) =>
+    frame.waitForFunction(
+      (expected) =>
+        document.querySelector('[aria-label="Floater TM"]')!.checkVisibility({ opacityProperty: true }) ===
+        expected,
+      {},
+      isSeen,
+    );
   await page.locator('[aria-label="Chapter: Untitled Chapter Actions"]').click();
-  await frame.waitForSelector('[aria-label="Floater TM"]', { hidden: true });
+  await untilSeen(false);
   await page.keyboard.press('Escape');
-  await frame.waitForSelector('[aria-label="Floater TM"]', { visible: true });
+  await untilSeen(true);
 });
 
 test('a bubble can be opened and closed by keyboard', async () => {
@@ -315,6 +323,35 @@ test('after a click on the buttons of a character chat the writer goes on typing
   expect(await page.$eval('.scene-text .ProseMirror', (text) => text.textContent)).toBe('Dusk. Rain.');
   await frame.click('[aria-label="Show character chat for Mara Quill"]');
   await frame.waitForSelector(`${draft}:focus`);
+});
+
+test('letters for the chat of a character stay there while the writer uses the page below', async () => {
+  const { page } = running;
+  const frame = await overlay();
+  const field = '[aria-label="Chat with Mara Quill"] textarea:not([aria-hidden])';
+  const holds = (text: string) =>
+    eventually(async () => expect(await frame.$eval(field, (area) => Reflect.get(area, 'value'))).toBe(text));
+  const press = async (selector: string) => {
+    await page.mouse.move(700, 800);
+    await eventually(async () => expect(await layerTakesMouse()).toBe('none'));
+    await page.locator(selector).click();
+  };
+  await clickAt('[aria-label="Show compact floater Mara Quill"]');
+  await clickIntoText();
+  // The field is not there yet when the writer goes on with the question that they have begun.
+  await clickAt('[aria-label="Show character chat for Mara Quill"]');
+  await page.keyboard.type(' Who');
+  await holds('At night? Who');
+  await clickIntoText();
+  await clickAt(field);
+  await page.keyboard.press('End');
+  await page.keyboard.type(' rang');
+  await press('aside [role=tab][aria-label="Note Book"]');
+  await page.keyboard.type(' the');
+  await press('[aria-label="Chapter: Untitled Chapter Actions"]');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' bell?');
+  await holds('At night? Who rang the bell?');
 });
 
 test('a character answers in its floater while another one is still answering with another service', async () => {

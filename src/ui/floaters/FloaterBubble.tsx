@@ -111,7 +111,10 @@ export function FloaterBubble({ floater, layout, overlay, hover, dialogue }: Flo
           isPressed={isShown('chat')}
           onClick={() => {
             overlay.toggleCard(id, 'chat');
-            if (!isShown('chat')) focusFieldWhenReady(`[data-floater-chat="${id}"] textarea:enabled`);
+            if (isShown('chat')) return;
+            // The next keys wait here for the field. The page below would type them in its text.
+            window.focus();
+            focusFieldWhenReady(`[data-floater-chat="${id}"] textarea:enabled`);
           }}
         >
           <ChatBubble />

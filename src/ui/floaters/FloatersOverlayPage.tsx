@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useTexts } from '../i18n/use-texts';
 import { part } from '../kit/frame/lazy-parts';
 import { PageProviders } from '../kit/frame/PageProviders';
+import { isInText } from '../kit/keys/keep-focus';
 import { layoutFloater } from './arrangement';
 import { FloaterBubble } from './FloaterBubble';
 import { FloaterPreviewCard } from './FloaterPreviewCard';
@@ -45,17 +46,19 @@ function Floaters() {
   const shown = floaters.map((floater) => ({ floater, layout: layoutFloater(floater, overlay.area) }));
   return (
     <Box
-      // A press on a card leaves the caret in the text, unless the writer selects words of a chat.
+      // A press on a card leaves the caret in the text, unless the writer selects words of a chat or writes a question.
       onMouseDown={(event) => {
-        if (getComputedStyle(event.target as Element).userSelect === 'none') event.preventDefault();
+        const target = event.target as Element;
+        if (!isInText(target) && getComputedStyle(target).userSelect === 'none') event.preventDefault();
       }}
       sx={{
         position: 'fixed',
         inset: 0,
         top: safeTop,
         pointerEvents: 'none',
-        // While a dialog is open below, the floaters are only hidden, so that a chat in a card goes on.
-        visibility: suspended ? 'hidden' : undefined,
+        // While a dialog is open below, the floaters only cannot be seen. A chat in a card goes on, and can take the focus as
+        // soon as the dialog closes.
+        opacity: suspended ? 0 : 1,
       }}
     >
       {shown.map(({ floater, layout }) => {

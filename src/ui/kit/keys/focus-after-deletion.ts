@@ -1,7 +1,7 @@
 import { ignoreSecondClick } from './clicks';
 import { isUsingMouse } from './input';
 import { isKeyAwaited } from './key-queue';
-import { focusFallback, isFocusLost, isText, lastPlace, returnToPlace } from './last-place';
+import { focusFallback, isFocusLost, isText, lastPlace, leaveFloaters } from './last-place';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
@@ -25,7 +25,7 @@ globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
     const successor = successors.get(target)?.();
     if (successor) focusFallback(successor);
     else if (card?.isConnected) focusFallback(placeIn(card, target));
-    else if (window.frameElement) leaveLayer(window.frameElement as HTMLElement);
+    else if (window.frameElement) leaveFloaters();
     else focusFallback(lastPlace());
   });
 });
@@ -36,13 +36,6 @@ globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
  */
 const placeIn = (card: HTMLElement, left: Element) =>
   (!isText(left) && lastPlace((place) => card.contains(place))) || card.closest<HTMLElement>('[tabindex]');
-
-/** Leads the writer from the floaters, which are a page of their own, to the page below. */
-function leaveLayer(frame: HTMLElement) {
-  frame.blur();
-  window.parent.dispatchEvent(new Event('tamberlyn:layerLeft'));
-}
-globalThis.window?.addEventListener('tamberlyn:layerLeft', () => returnToPlace());
 
 /**
  * Keeps the focus near a deleted element. Call it before the deletion, with the button that deletes. The writer goes on

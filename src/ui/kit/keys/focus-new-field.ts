@@ -58,6 +58,8 @@ const waitCost = () => (isAnswerDue() ? 0.2 : 1);
  * wait if keys are held for the field already. Resolves when the wait is over.
  */
 export function focusFieldWhenReady(selector: string, fieldWait = holdKeys('field')) {
+  // Keys wait on this page only, not in a chat of the floaters.
+  if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur();
   fieldWait.hasArrived = () => Boolean(document.activeElement?.matches(selector));
   return new Promise<void>((resolve) => {
     const lookSoon = (timeLeft: number) =>

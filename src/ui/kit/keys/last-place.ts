@@ -5,7 +5,9 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
  * that their next words go on in the same sentence. `focus-after-deletion.ts` does it when the focused element disappears.
  */
 
-const texts = 'input:not([type=checkbox], [type=radio]), textarea, [contenteditable="true"]';
+/** The floaters are a page of their own in a frame, which counts as a text because of their chats. */
+const floaters = 'iframe';
+const texts = `input:not([type=checkbox], [type=radio]), textarea, [contenteditable="true"], ${floaters}`;
 
 export const isText = (target?: EventTarget | null): target is HTMLElement =>
   target instanceof Element && target.matches(texts);
@@ -37,14 +39,32 @@ function noteInput({ type, target }: Event) {
 globalThis.window?.addEventListener('keydown', noteInput, true);
 globalThis.window?.addEventListener('mousedown', noteInput, true);
 globalThis.window?.addEventListener('focusin', ({ target }) => isText(target) && remember(target));
+// A frame that gets the focus has no event of its own.
+globalThis.window?.addEventListener('blur', () => {
+  const { activeElement } = document;
+  if (isText(activeElement)) remember(activeElement);
+});
 
 /** Call it when the writer goes to another page. They are in no text there yet. */
 export function forgetPlaces() {
   places = [];
 }
 
+/** Leads the writer from the floaters to the page below. */
+export function leaveFloaters() {
+  const frame = window.frameElement as HTMLElement;
+  frame.blur();
+  window.parent.dispatchEvent(new Event('tamberlyn:floatersLeft'));
+}
+globalThis.window?.addEventListener('tamberlyn:floatersLeft', () => {
+  places = places.filter((place) => !place.matches(floaters));
+  returnToPlace();
+});
+// The page below returns the focus to the frame, but not to the text in it.
+if (globalThis.window?.frameElement) window.addEventListener('focus', () => returnToPlace());
+
 /** The elements that can take the focus. A dialog hides the page below it, and itself while it closes. */
-const usable = ':not(body, :disabled, [aria-hidden="true"] *)';
+const usable = ':not(body, :disabled, [aria-hidden="true"], [aria-hidden="true"] *)';
 
 /** Finds the last of these places that is still there. */
 export const lastPlace = (isMeant = (_: HTMLElement) => true) =>
