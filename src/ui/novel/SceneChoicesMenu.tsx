@@ -32,6 +32,8 @@ export function SceneChoicesMenu({ onClose, ...props }: SceneChoicesMenuProps) {
   return (
     <Menu
       {...props}
+      // Otherwise the menu would begin at the last chosen item.
+      variant="menu"
       onClose={onClose}
       onClick={({ detail }) => {
         isChosenByMouse.current = detail > 0;

@@ -132,7 +132,7 @@ const tableSx = {
   '& td': { p: 2, verticalAlign: 'top', borderTop: 1, borderColor: 'divider' },
   '& th:first-of-type': { width: '22%' },
   '& th:last-child, & td:last-child': { width: 230, textAlign: 'end', whiteSpace: 'nowrap' },
-  '& tr[aria-current] td:first-of-type': { boxShadow: 'inset 3px 0 currentColor' },
+  '& tr[aria-current]': { boxShadow: 'inset 3px 0 currentColor' },
   '& .MuiChip-outlinedInfo': { color: 'text.primary' },
   '& strong': { fontWeight: 600, overflowWrap: 'anywhere' },
   '& small': { display: 'block', typography: 'caption', color: 'text.secondary' },
@@ -147,7 +147,7 @@ const tableSx = {
   '& dd': { m: 0 },
   '@container (max-width: 680px)': {
     '& thead': { display: 'none' },
-    '& tr': { display: 'block', borderTop: 1, borderColor: 'divider' },
+    '& tr': { display: 'block', py: 1, borderTop: 1, borderColor: 'divider' },
     '& td, & td:last-child': { display: 'block', width: 'auto', border: 0, py: 1, textAlign: 'start' },
   },
 };

@@ -49,8 +49,8 @@ export const RevisionRow = memo(function RevisionRow({
   return (
     <tr data-revision-id={entry.id} aria-current={isLatest || undefined}>
       <td>
-        <strong>{name || number}</strong>
-        {isLatest && <Chip size="small" color="success" label={text('labels.latest')} sx={{ ml: 1 }} />}
+        <strong>{name || number}</strong>{' '}
+        {isLatest && <Chip size="small" color="success" label={text('labels.latest')} />}
         {name && <small>{number}</small>}
       </td>
       <td>

@@ -42,7 +42,7 @@ export function NovelCreate() {
     heldKeys.current = holdKeys('field', isWriting);
   };
   return (
-    <Box onSubmitCapture={holdNextKeys} sx={{ maxWidth: 980, mx: 'auto' }}>
+    <Box onSubmitCapture={holdNextKeys} sx={{ width: '100%', maxWidth: 980, mx: 'auto' }}>
       <PageHeading title={text('pageTitle_action')} description={text('pageDescription_novel')} />
       <CreateBase<Novel>
         resource="novels"

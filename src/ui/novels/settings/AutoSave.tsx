@@ -81,7 +81,7 @@ function useFormSaving({ statusKey, save, asRequest }: AutoSaveProps) {
     }
     setState({ phase: 'saved' });
   };
-  const { change } = useAutosaver<FieldValues>({
+  const saver = useAutosaver<FieldValues>({
     statusKey,
     stored: noChanges,
     isSame: (changes) => Object.keys(changes).length === 0,
@@ -92,10 +92,12 @@ function useFormSaving({ statusKey, save, asRequest }: AutoSaveProps) {
     const changes = () =>
       Object.fromEntries(Object.entries(getValues()).filter(([name]) => getFieldState(name).isDirty));
     const { unsubscribe } = watch((_, { name }) => {
-      if (name) change(changes());
+      const changed = changes();
+      // Loading the stored values also sets every field, but there is nothing to save then.
+      if (name && (saver.isUnsaved || Object.keys(changed).length)) saver.change(changed);
     });
     return unsubscribe;
-  }, [watch, getValues, getFieldState, change]);
+  }, [watch, getValues, getFieldState, saver]);
 
   const hideStatus = useCallback(() => setState({ phase: 'idle' }), []);
   return { phase, failure, hideStatus };

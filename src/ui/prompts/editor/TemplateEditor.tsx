@@ -132,7 +132,8 @@ export function TemplateEditor(props: TemplateEditorProps) {
         minWidth: 0,
         '& .cm-editor': height,
         '& .cm-scroller': { overflow: 'auto' },
-        '& .cm-content': { minHeight: `${height.minHeight} !important` },
+        // The editor has a border of one pixel, and would scroll if its text were as high.
+        '& .cm-content': { minHeight: `calc(${height.minHeight} - 2px) !important` },
         // The editor makes the line numbers as high as the text. Here they reach to the end of the field.
         '& .cm-gutters': { height: 'auto !important', alignSelf: 'stretch' },
       }}
