@@ -64,7 +64,11 @@ function UnreadSettings() {
     <Alert
       severity="warning"
       sx={{ mt: 2 }}
-      action={<Button onClick={() => refetch()}>{translate('ai.generationControls.retry')}</Button>}
+      action={
+        <Button color="inherit" onClick={() => refetch()}>
+          {translate('ai.generationControls.retry')}
+        </Button>
+      }
     >
       {translate('novels.format.popover.couldNotLoad')}
     </Alert>

@@ -9,6 +9,9 @@ export const SettingsColumns = ({ list, children }: { list: ReactNode; children:
     >
       {list}
     </Box>
-    <Box sx={{ flex: '2 1 67%', minWidth: 0, p: 3, overflowY: 'auto' }}>{children}</Box>
+    {/* The details of one item are longer than those of another. Their fields keep their width. */}
+    <Box sx={{ flex: '2 1 67%', minWidth: 0, p: 3, overflowY: 'auto', scrollbarGutter: 'stable' }}>
+      {children}
+    </Box>
   </>
 );

@@ -83,7 +83,13 @@ export function SideMenuItem(props: SideMenuItemProps) {
       role="none"
       rightIcon={<ChevronRight fontSize="small" sx={{ alignSelf: 'center', color: 'text.secondary' }} />}
       renderLabel={() => (
-        <ListItemText inset={props.inset} primary={label} secondary={detail} slotProps={lines} />
+        <ListItemText
+          inset={props.inset}
+          primary={label}
+          secondary={detail}
+          slotProps={lines}
+          sx={{ pr: 1 }}
+        />
       )}
       sx={{ px: 2 }}
       ContainerProps={{

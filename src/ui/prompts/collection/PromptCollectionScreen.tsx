@@ -124,6 +124,8 @@ function Panes({ tabs, list, detail, shownId, height }: PanesProps) {
         variant="outlined"
         sx={{
           overflowY: 'auto',
+          // Some tabs of a prompt are longer than others. Their buttons stay in place.
+          scrollbarGutter: 'stable',
           p: { xs: 2, sm: 3 },
           ...(!isWide && { scrollMarginTop: 80, minHeight: 'calc(100vh - 100px)' }),
         }}

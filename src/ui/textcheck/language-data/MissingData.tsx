@@ -10,6 +10,7 @@ export function MissingData({ isDataMissing, isBusy, value, choose }: ReturnType
     <Alert severity="info">
       {text('languageAssetMissing')}
       <Button
+        color="inherit"
         size="small"
         disabled={isBusy}
         onClick={() => choose(value)}

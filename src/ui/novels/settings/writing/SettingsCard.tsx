@@ -52,7 +52,11 @@ export function SettingsCard(props: SettingsCardProps) {
       {error && (
         <Alert
           severity="warning"
-          action={<Button onClick={() => refetch()}>{translate('ai.generationControls.retry')}</Button>}
+          action={
+            <Button color="inherit" onClick={() => refetch()}>
+              {translate('ai.generationControls.retry')}
+            </Button>
+          }
         >
           {messageOf(error)}
         </Alert>
