@@ -536,6 +536,18 @@ test('a deleted entry opens when the writer restores it in the history, and they
   expect((await entries()).map(({ name }) => name)).toEqual(['Mara']);
 });
 
+test('a writer who is in no text goes on in the entry that they restore in the history, and presses no button', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await program.go(`/novels/${novelId}/lore`);
+  await call('loreEntries.delete', id);
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]::-p-text(Mara)').click();
+  await page.waitForSelector('[data-lore-entry]');
+  await page.keyboard.type('She rows home.');
+  await holdsText(page, '[data-lore-entry] .ProseMirror', 'She rows home.');
+  await page.waitForSelector('[data-saving-status=saved]');
+});
+
 test('a card that a step in the history of another novel has opened stays closed after a reload', async () => {
   const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
   await call('loreEntries.update', id, { name: 'Mara of the weir' });

@@ -5,6 +5,7 @@ import { bridge } from '../../kit/bridge';
 import { type SidebarRequest, useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { focusField, returnToWriting } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
+import { isWriting } from '../../kit/keys/last-place';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { useLateNavigate } from '../../kit/saving/UnsavedChangesGuard';
 import { isInFocus, isInSight } from '../../kit/undo/focus-scope';
@@ -71,8 +72,8 @@ export function usePickEntry() {
       if (isReturning) await step(entry.id);
       await openCard(entry).catch(console.error);
       if (!isReturning) await step(entry.id);
-      // In another novel, the writer has not been in any text yet.
-      if (document.activeElement === document.body) focusField(textOf(id));
+      // The writer may have been in no text. The next words must not press the button of the menu.
+      if (!isWriting()) focusField(textOf(id));
       return keys.end();
     }
     if (entityType === 'prompt') navigate('/prompts', { state: { focusPromptId: id } });
