@@ -73,6 +73,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         body: { scrollbarColor: `${theme.palette.action.disabled} transparent`, userSelect: 'none' },
         '.ProseMirror, [role=alert]': { userSelect: 'text' },
         img: { WebkitUserDrag: 'none' },
+        // The browser draws this button in blue.
+        '::-webkit-search-cancel-button': { filter: 'grayscale(1)' },
       }),
     },
     // By default, screen readers would read subtitles as headings.
@@ -340,7 +342,7 @@ export const darkTheme = deepmerge<RaThemeOptions>(baseTheme, {
     secondary: { light: '#6ec6ff', main: blue[800], contrastText: darkScale[50] },
     background: { default: neutralColors[900], paper: neutralColors[800] },
     warning: { main: warningScale[100], light: warningScale[400], dark: pink[900], contrastText: pink[900] },
-    error: { main: '#f87171', contrastText: neutralColors[900] },
+    error: { main: '#fa7a7a', contrastText: neutralColors[900] },
     text: { secondary: darkScale[300], disabled: darkScale[700] },
     custom: {
       beatBlockBackground: {
