@@ -152,6 +152,23 @@ test('tense and point of view are saved even if the writer leaves at once', asyn
   });
 });
 
+test('settings that are only opened do not seem to be saved', async () => {
+  await program.go(`/novels/${novelId}/settings/labels`);
+  const indicator = await page.waitForSelector('[data-saving-status=saved]');
+  const changes = await indicator!.evaluateHandle((element) => {
+    const statuses: unknown[] = [];
+    new MutationObserver(() => statuses.push(element.getAttribute('data-saving-status'))).observe(element, {
+      attributeFilter: ['data-saving-status'],
+    });
+    return statuses;
+  });
+  await program.go(`/novels/${novelId}/settings/meta`);
+  await see('Remove novel');
+  await program.go(`/novels/${novelId}/settings/writing`);
+  await see('Present Tense');
+  expect(await changes.jsonValue()).toEqual([]);
+});
+
 test('a check setting that is changed right after the language of the novel leaves the checks in the new one', async () => {
   await call('novels.update', novelId, { language: 'en-US' });
   await program.go(`/novels/${novelId}/settings/labels`);
