@@ -1,3 +1,5 @@
+// The pages of the program load it too.
+import '../../src/ui/kit/keys/input';
 import CssBaseline from '@mui/material/CssBaseline';
 import { createTheme, ThemeProvider } from '@mui/material/styles';
 import type { Editor } from '@tiptap/core';

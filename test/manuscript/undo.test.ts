@@ -545,6 +545,33 @@ test('undo takes back the last change first, in whichever scene on the screen it
   }
 });
 
+test('the buttons beside selected words undo and redo the steps of their text, whatever was done elsewhere', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'));
+  const scene = sceneIds[0]!;
+  await call('notes.create', { novelId, name: 'Elsewhere' });
+  const press = async (name: string) => {
+    await putCaretAfter(page, scene, 'Low');
+    await page.evaluate(() => getSelection()!.modify('extend', 'backward', 'word'));
+    await page.locator(`[role=toolbar] [aria-label=${name}]:enabled`).click();
+  };
+  await putCaretAfter(page, scene, 'tide.');
+  await page.keyboard.type('!');
+  await pressWithControl(page, 'z');
+  // The history opens for what was done elsewhere, and Enter undoes it.
+  await pressWithControl(page, 'z');
+  await (await page.waitForSelector('[role=menuitem]:focus'))!.press('Enter');
+  await page.waitForSelector('[role=menu]', { hidden: true });
+  for (const [name, text] of [
+    ['Redo', 'Low tide.!'],
+    ['Undo', 'Low tide.'],
+    ['Redo', 'Low tide.!'],
+  ] as const) {
+    await press(name);
+    await eventually(async () => expect(await shown(page, scene)).toBe(text));
+    expect(await page.$('[role=menu]')).toBeNull();
+  }
+});
+
 test('the history has a title that was typed after a click above the change by that click', async () => {
   const beat = { type: 'beat', content: paragraphs('She drowns.').content };
   const prose = paragraphs('She swam.');

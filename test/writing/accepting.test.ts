@@ -352,6 +352,37 @@ test.each(['Apply', 'Discard'])(
   },
 );
 
+test('paragraphs that were moved in prose, and words typed there, go and come back with it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('moved'), paragraph('Morning.', 'b'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await dragFrom(await handleOf('Nobody'), await behind('The riv'));
+  await expect.poll(() => shown(scene)).toBe('It was late.|Nobody slept.|The river rose.|Morning.');
+  await click('Apply');
+  await putCaretAfter(scene, 'Nobody');
+  await page.keyboard.type('!');
+  await dragFrom(await handleOf('The river'), await behind('late.'));
+  await putCaretAfter(scene, 'Morning.');
+  await page.keyboard.type('!');
+  const atLast = 'It was late.|The river rose.|Nobody! slept.|Morning.!';
+  await expect.poll(() => stored(scene), patience).toBe(atLast);
+  const before = 'It was late.|Morning.';
+  for (const _ of ['the last letter', 'the second move', 'the first letter', 'the prose']) await undo();
+  await expect.poll(() => shown(scene), patience).toBe(before);
+  // The first move has gone with the prose.
+  await undo();
+  await expect.poll(() => stored(scene), patience).toBe(before);
+  expect(await shown(scene)).toBe(before);
+  await page.keyboard.press('Escape');
+  await expect
+    .poll(async () => {
+      await redo();
+      return shown(scene);
+    }, patience)
+    .toBe(atLast);
+  await expect.poll(() => stored(scene), patience).toBe(atLast);
+});
+
 test('words that the writer has dragged out of prose stay when they discard the rest', async () => {
   const scene = await open(paragraph('It was late.', 'a'), paragraph('Fog came.', 'b'), beat('left'));
   await generate();

@@ -8,7 +8,6 @@ import IconButton from '@mui/material/IconButton';
 import ToggleButton from '@mui/material/ToggleButton';
 import type { Editor } from '@tiptap/core';
 import type { ReactNode } from 'react';
-import type { UndoDirection } from '#shared/records/undo';
 import { useTexts } from '../i18n/use-texts';
 import { Tooltip } from '../kit/look/Tooltip';
 
@@ -69,13 +68,8 @@ export function MarkToggle({ editor, name }: MarkToggleProps) {
   );
 }
 
-interface HistoryButtonsProps {
-  editor: Editor | null;
-  /** The text has the focus again when this is called. */
-  onStep: (step: UndoDirection) => void;
-}
-
-export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {
+/** The buttons for the steps of this text. Those beside the menus of the history also undo what was done elsewhere. */
+export function HistoryButtons({ editor }: { editor: Editor | null }) {
   const translate = useTexts();
   return (['undo', 'redo'] as const).map((step) => {
     const label = translate(`history.${step}_action_command_undo_redo`);
@@ -88,7 +82,7 @@ export function HistoryButtons({ editor, onStep }: HistoryButtonsProps) {
         disabled={!editor?.can()[step]()}
         onClick={() => {
           editor!.view.focus();
-          onStep(step);
+          editor!.commands[step]();
         }}
       >
         <Icon fontSize="small" />

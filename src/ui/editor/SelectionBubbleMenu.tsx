@@ -5,9 +5,7 @@ import Typography from '@mui/material/Typography';
 import type { Editor } from '@tiptap/core';
 import type { ComponentType, ReactNode } from 'react';
 import { countWhitespaceWords } from '#shared/documents/index';
-import type { UndoDirection } from '#shared/records/undo';
 import { useTexts } from '../i18n/use-texts';
-import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import type { RewriteTarget } from '../kit/window-events';
 import { EditorToggle, HistoryButtons, MarkToggle } from './FormatButtons';
 import { HeadingPicker } from './HeadingPicker';
@@ -36,12 +34,6 @@ export function SelectionBubbleMenu({ editor, sceneId, tools }: SelectionBubbleM
   const translate = useTexts();
   const { doc, selection } = editor.state;
   const wordCount = countWhitespaceWords(doc.textBetween(selection.from, selection.to, '\n'));
-  const undoActions = useOptionalUndoActions();
-  const stepThroughHistory = (step: UndoDirection) => {
-    if (!undoActions) editor.commands[step]();
-    else if (step === 'undo') undoActions.handleUndoRequest();
-    else undoActions.handleRedoRequest();
-  };
   return (
     <Box
       role="toolbar"
@@ -59,7 +51,7 @@ export function SelectionBubbleMenu({ editor, sceneId, tools }: SelectionBubbleM
         >
           Alt+F10
         </Typography>
-        <HistoryButtons editor={editor} onStep={stepThroughHistory} />
+        <HistoryButtons editor={editor} />
       </Card>
       <Box sx={{ display: 'flex', gap: 0.5 }}>
         <Card>

@@ -2,7 +2,8 @@ import type { Editor } from '@tiptap/core';
 import { GapCursor } from '@tiptap/pm/gapcursor';
 import { isHistoryTransaction } from '@tiptap/pm/history';
 import type { ResolvedPos } from '@tiptap/pm/model';
-import type { Plugin, Selection, Transaction } from '@tiptap/pm/state';
+import type { EditorState, Plugin, Selection, Transaction } from '@tiptap/pm/state';
+import type { Step, StepMap } from '@tiptap/pm/transform';
 import type { EditorView } from '@tiptap/pm/view';
 import type { createContentComponent } from '@tiptap/react';
 import type { UndoDirection } from '#shared/records/undo';
@@ -26,6 +27,32 @@ export const isHistory = (plugin: Plugin) =>
 /** Whether a transaction is an undo or a redo in the editor's own history. */
 export const historyStep = (transaction: Transaction): UndoDirection | undefined =>
   isHistoryTransaction(transaction) ? (transaction.getMeta('history$').redo ? 'redo' : 'undo') : undefined;
+
+interface HistoryItem {
+  step?: Step;
+  /** Only the first item of an undo step has one. */
+  selection?: object;
+}
+
+interface HistoryItems {
+  length: number;
+  /** Reads the items from one index to another, until `read` returns false. */
+  forEach: (read: (item: HistoryItem) => boolean, from: number, to: number) => void;
+}
+
+/** The changes of the next undo or redo as they were recorded, also those whose place is gone since. */
+export function recordedChanges(state: EditorState, direction: UndoDirection): StepMap[] {
+  const history = (state as unknown as { history$: Record<'done' | 'undone', { items: HistoryItems }> })
+    .history$;
+  const { items } = direction === 'undo' ? history.done : history.undone;
+  const changes: StepMap[] = [];
+  const read = ({ step, selection }: HistoryItem) => {
+    if (step) changes.push(step.getMap());
+    return !selection;
+  };
+  items.forEach(read, items.length, 0);
+  return changes;
+}
 
 /** Makes the undo history add a change to its last step, as it does with the changes that plugins append. */
 export const joinLastStep = (transaction: Transaction) =>

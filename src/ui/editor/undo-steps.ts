@@ -1,8 +1,9 @@
 import { type Editor, Extension } from '@tiptap/core';
 import { closeHistory, undo } from '@tiptap/pm/history';
 import type { EditorState, Transaction } from '@tiptap/pm/state';
-import { ReplaceStep } from '@tiptap/pm/transform';
-import { joinLastStep, keepEmptiedBlocks } from './library-internals';
+import { ReplaceStep, type StepMap } from '@tiptap/pm/transform';
+import { forgetHistory } from './editor-value';
+import { historyStep, joinLastStep, keepEmptiedBlocks, recordedChanges } from './library-internals';
 import { slashCommandKey } from './slash-command';
 
 /** The end of a sentence with the space after it. */
@@ -21,6 +22,7 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
 
   dispatchTransaction({ transaction, next }) {
     const { editor, storage } = this;
+    if (isBroken(transaction, editor.state)) return forgetHistory(editor);
     if (transaction.docChanged) keepEmptiedBlocks(transaction);
     if (transaction.docChanged && transaction.getMeta('addToHistory') !== false) {
       const kind = kindOf(transaction);
@@ -32,6 +34,28 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
     next(transaction);
   },
 });
+
+/**
+ * Whether an undo or redo lacks a part of its step, because others have replaced the words there. Half of a move would
+ * double what was moved. The program then takes the step, from a text that it has stored. Only an undo of words that are all
+ * gone is no fault: it has nothing to do.
+ */
+function isBroken(transaction: Transaction, state: EditorState): boolean {
+  const direction = historyStep(transaction);
+  if (!direction) return false;
+  const size = sizeOf(transaction.mapping.maps);
+  return size < sizeOf(recordedChanges(state, direction)) && (size > 0 || direction === 'redo');
+}
+
+/** The length of all that is removed or added. */
+function sizeOf(changes: readonly StepMap[]): number {
+  let size = 0;
+  const add = (from: number, to: number, newFrom: number, newTo: number) => {
+    size += to - from + newTo - newFrom;
+  };
+  for (const change of changes) change.forEach(add);
+  return size;
+}
 
 function kindOf(transaction: Transaction): Kind {
   const { steps } = transaction;

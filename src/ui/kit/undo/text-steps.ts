@@ -116,18 +116,19 @@ export class TextSteps {
    * words of the step.
    */
   take(direction: UndoDirection): boolean {
-    const { editor } = this.newest(direction)!;
+    const step = this.newest(direction)!;
+    const { editor } = step;
     const { doc } = editor.state;
     const hadFocus = hasFocus(editor);
     editor.commands[direction]();
-    const hasChanged = editor.state.doc !== doc;
+    const hasChanged = !editor.state.doc.eq(doc);
     if (hasChanged) {
       // `moveStep` has moved the step.
       if (!hadFocus) goToChange(editor, doc);
       // The step may have removed the field for the title of a section.
       if (!hasFocus(editor)) editor.view.focus();
       announce('tamberlyn:undoneOnPage');
-    } else this.steps[direction].pop();
+    } else this.steps[direction] = this.steps[direction].filter((other) => other !== step);
     this.onChange();
     return hasChanged;
   }

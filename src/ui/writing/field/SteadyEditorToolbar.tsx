@@ -60,7 +60,7 @@ export const SteadyEditorToolbar = memo(function SteadyEditorToolbar({
           {label}
         </Typography>
       )}
-      <HistoryButtons editor={editor} onStep={(step) => editor?.commands[step]()} />
+      <HistoryButtons editor={editor} />
       <BlockStylePicker editor={editor} />
       <MarkToggle editor={editor} name="bold" />
       <MarkToggle editor={editor} name="italic" />
