@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { loreFields, notes } from '#shared/channels/lore';
+import { loreEntries, loreFields, notes } from '#shared/channels/lore';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import type { Note } from '#shared/records/notes';
@@ -169,6 +169,23 @@ test('an undo right after removing a detail restores the words that were typed t
   await pressWithControl('z');
   await eventually(async () => expect(await details()).toEqual([{ textarea: { contents: 'She rowed' } }]));
   expect(await page.$eval('[role=dialog] .ProseMirror', (text) => text.textContent)).toBe('A doctor.');
+});
+
+test('letters typed right after a detail was removed do not bring it back', async () => {
+  const { id: past } = await call<LoreField>('loreFields.create', { novelId, name: 'Past', type: 'line' });
+  const fields = { [past]: { textarea: { contents: 'She rowed' } } };
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara', fields });
+  await openNovel();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator(`#lore-detail-${past}`).click();
+  const [isTyped, letGo] = deferred();
+  delayAnswer(program, loreEntries.update.channel, () => isTyped);
+  await page.locator('[aria-label="Options for Past"]').click();
+  await choose('Remove from Entry');
+  await page.keyboard.type(' home');
+  letGo();
+  await page.waitForSelector('[data-saving-status=saved]');
+  expect((await call<LoreEntry>('loreEntries.getOne', id)).loreEntriesToLoreFields).toEqual([]);
 });
 
 test.each(['notes', 'loreEntries'])(

@@ -15,6 +15,9 @@ import { LoreSettingsModal } from './settings/LoreSettingsModal';
 const fieldOf = (detailId: string) =>
   `[data-lore-detail="${detailId}"] :is([role=combobox], input, .ProseMirror)`;
 
+const isInDetail = (id: string) =>
+  Boolean(document.activeElement?.closest(`[data-lore-detail="${CSS.escape(id)}"]`));
+
 /** The custom details of the open entry, and the menu to add more. */
 export function LoreCustomDetails() {
   const { entry, save } = useOpenEntry();
@@ -28,14 +31,28 @@ export function LoreCustomDetails() {
   const { compare } = new Intl.Collator(locale);
   const { globalStatus } = useSavingRegister();
   /** Whether the writer is typing in a detail. It then stays on the page, even if a model has removed it. */
-  const isTyped = (id: string) =>
-    globalStatus !== 'saved' &&
-    Boolean(document.activeElement?.closest(`[data-lore-detail="${CSS.escape(id)}"]`));
+  const isTyped = (id: string) => globalStatus !== 'saved' && isInDetail(id);
   const shownDetails = details
     .filter(({ id }) => contents.has(id) || isTyped(id))
     .sort((one, other) => compare(one.name, other.name));
   const saveChange = (change: EntryChange) =>
     save(change).catch((error: Error) => reportFailure(error.message));
+  const { loreEntriesToLoreFields: values = [] } = entry;
+  /** Shows the details as they are after a change, and saves it. */
+  const show = (shown: typeof values, change: EntryChange) =>
+    flushSync(() =>
+      changeEntries(withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: shown }), () =>
+        saveChange(change),
+      ),
+    );
+  const remove = (id: string) => {
+    // A detail with the caret stays on the page, and the next words would bring it back.
+    if (isInDetail(id)) (document.activeElement as HTMLElement).blur();
+    show(
+      values.filter(({ loreFieldId }) => loreFieldId !== id),
+      { removedFields: [id] },
+    );
+  };
   const add = (changedFields: Record<string, LoreFieldValueContent>) => {
     const added = Object.entries(changedFields).map(([loreFieldId, content]) => ({
       id: newId(),
@@ -43,9 +60,7 @@ export function LoreCustomDetails() {
       loreField: details.find(({ id }) => id === loreFieldId)!,
       content,
     }));
-    const { loreEntriesToLoreFields: values = [] } = entry;
-    const show = withFields<LoreEntry>(entry.id, { loreEntriesToLoreFields: [...values, ...added] });
-    flushSync(() => changeEntries(show, () => saveChange({ changedFields })));
+    show([...values, ...added], { changedFields });
     // A single empty detail gets the focus, because the writer will fill it in next.
     if (added.length === 1 && !added[0]!.content) focusField(fieldOf(added[0]!.loreFieldId));
   };
@@ -61,7 +76,7 @@ export function LoreCustomDetails() {
           <CustomDetailRow
             detail={detail}
             content={contents.get(detail.id)}
-            onDelete={() => saveChange({ removedFields: [detail.id] })}
+            onDelete={() => remove(detail.id)}
             onEdit={() => setManaged(detail.id)}
           />
         </div>
