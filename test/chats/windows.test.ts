@@ -66,9 +66,12 @@ const type = async (page: Page, text: string) => {
 const untilShown = (page: Page, title: string) =>
   page.waitForSelector(`aside [role=combobox]::-p-text(${title}), h1::-p-text(${title})`);
 const holds = (page: Page, text: string) => holdsText(page, field, text);
-const choose = async (page: Page, title: string) => {
+const pickChat = async (page: Page, title: string) => {
   await page.locator('[role=combobox]').click();
   await page.locator(`[role=option]::-p-text(${title})`).click();
+};
+const choose = async (page: Page, title: string) => {
+  await pickChat(page, title);
   await untilShown(page, title);
 };
 /** Moves the open chat to a window of its own. Returns the page of that window. */
@@ -219,11 +222,20 @@ test('opening a chat window does not take over the question typed in a new chat'
   await holds(window, 'Is he called');
 });
 
-test('letters typed at once for a new chat in a chat window are not lost', async () => {
+test.each([
+  ['a new chat', (window: Page) => click(window, 'Create new chat')],
+  ['a chosen chat', (window: Page) => pickChat(window, 'Names')],
+  ['a copied chat', (window: Page) => click(window, 'Clone chat Plot')],
+])('letters typed at once for %s in a chat window are not lost', async (_, show) => {
   const window = await detach('Plot');
-  await click(window, 'Create new chat');
+  await type(window, 'Is he');
+  await show(window);
   await window.keyboard.type('Who rang');
   await holds(window, 'Who rang');
+  // A click beside the question does not end it.
+  await window.locator('[data-chat]').click();
+  await window.keyboard.type(' it?');
+  await holds(window, 'Who rang it?');
   await close(window);
 });
 

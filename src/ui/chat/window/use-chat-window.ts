@@ -33,13 +33,17 @@ export function useChatWindow() {
       navigate(chatWindowPath({ id: conversationId, novelId }), { replace: true });
   }, [conversationId, novelId, addressNovelId, navigate]);
 
-  /** Switches to another chat, unless that is open in another window. */
+  /** Switches to another chat, unless that is open in another window. Keys wait for its question field. */
   const switchTo = async ({ id }: { id: string }) => {
+    const keys = holdKeys('field');
     const switched = await attempt(() => bridge.chat.rebindDetached({ conversationId: id }));
     if (switched?.success) {
       navigate(chatWindowPath({ id, novelId }));
-      focusFieldWhenReady(questionField(id));
-    } else if (switched) notify('chat.sidebar.detachedTitle', { type: 'warning' });
+      focusFieldWhenReady(questionField(id), keys);
+      return;
+    }
+    keys.end();
+    if (switched) notify('chat.sidebar.detachedTitle', { type: 'warning' });
   };
   const { begin, clone, remove, rename, dialog } = useChatActions(switchTo);
   return {
@@ -51,7 +55,7 @@ export function useChatWindow() {
     rename: (title: string) => rename(conversation!, title),
     choose: leavingChat((id: string) => switchTo({ id })),
     begin: leavingChat(() => begin({ novelId }).finally(holdKeys('field').end)),
-    clone: leavingChat(() => clone(conversation!)),
+    clone: leavingChat(() => clone(conversation!).finally(holdKeys('field').end)),
     /** Deletes the chat. The program closes its window then. */
     remove: leavingChat(() => remove(conversation!)),
     merge: () => attempt(() => bridge.chat.mergeToMain({ conversationId: conversation!.id })),

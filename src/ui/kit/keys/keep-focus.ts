@@ -17,10 +17,12 @@ const select = '[role=combobox]';
 /** The page behind an open menu. */
 const backdrop = '.MuiBackdrop-root';
 
-/** Whether there is nothing to press or to select. On the page itself, a click beside a text moves the caret. */
+/** The pages on which a click beside a text moves the caret. In the window of a chat it stays in the question. */
+const page = '#main-content:not(:has([data-chat]))';
+
+/** Whether there is nothing to press or to select. */
 const isEmptySpace = (target: Element) =>
-  target.matches(backdrop) ||
-  (!target.closest('#main-content') && getComputedStyle(target).userSelect === 'none');
+  target.matches(backdrop) || (!target.closest(page) && getComputedStyle(target).userSelect === 'none');
 
 export const isInText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || isText(target));
