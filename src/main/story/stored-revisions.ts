@@ -1,6 +1,7 @@
 import { and, desc, eq, ne, type SQL, sql } from 'drizzle-orm';
 import { dateOfChange } from '../records/dates';
 import type { Database } from '../storage/database';
+import { prepared, type Value } from '../storage/prepared';
 import type { revisionContent } from '../storage/scene-text';
 import { sceneRevisionsTable } from '../storage/schema';
 
@@ -10,22 +11,21 @@ type Row = typeof sceneRevisionsTable.$inferSelect;
 type NewRevision = Pick<Row, 'sceneId' | 'novelId' | 'source'> & ReturnType<typeof revisionContent>;
 
 /** The newest revision of a scene without its text, which is long. `condition` may exclude later ones. */
-const newestWith = (db: Database, scene: string, condition?: SQL) =>
-  db
-    .select({ id, sceneId, novelId, contentHash, createdAt })
-    .from(sceneRevisionsTable)
-    .where(and(eq(sceneId, scene), condition))
-    .orderBy(desc(createdAt), desc(sql`rowid`))
-    .limit(1)
-    .get();
+const newestWith = (condition?: (hash: Value<string>) => SQL) => {
+  const query = prepared((db, scene: Value<string>, hash: Value<string>) =>
+    db
+      .select({ id, sceneId, novelId, contentHash, createdAt })
+      .from(sceneRevisionsTable)
+      .where(and(eq(sceneId, scene), condition?.(hash)))
+      .orderBy(desc(createdAt), desc(sql`rowid`))
+      .limit(1),
+  );
+  return (db: Database, sceneId: string, hash = '') => query(db, sceneId, hash)[0];
+};
 
-export const newestRevision = (db: Database, sceneId: string) => newestWith(db, sceneId);
-
-export const revisionWithText = (db: Database, sceneId: string, hash: string) =>
-  newestWith(db, sceneId, eq(contentHash, hash));
-
-export const revisionWithOtherText = (db: Database, sceneId: string, hash: string) =>
-  newestWith(db, sceneId, ne(contentHash, hash));
+export const newestRevision = newestWith();
+export const revisionWithText = newestWith((hash) => eq(contentHash, hash));
+export const revisionWithOtherText = newestWith((hash) => ne(contentHash, hash));
 
 /** Adds a revision, later than the others of the scene, since revisions are sorted by date. */
 export function addRevision(db: Database, revision: NewRevision, date?: string): Row {

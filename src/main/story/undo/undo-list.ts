@@ -115,7 +115,8 @@ export class UndoList {
     entityId: string,
     actionType: UndoActionType,
   ): UndoHistoryEntry | null {
-    return this.first(inScope({ entityType, entityId, actionType }));
+    const [row] = newest(this.db, entityType, entityId, actionType);
+    return row ? this.toEntry(row) : null;
   }
 
   /** Whether the writer has made another change since the entry was undone. */
@@ -238,7 +239,7 @@ const redoSteps = {
 };
 
 /** The first entry of a scope. */
-const firstOf = (condition: SQL, order: SQL[]) =>
+const firstOf = (condition: SQL | undefined, order: SQL[]) =>
   prepared(
     (db, entityType: Value<UndoEntityType>, entityId: Value<string>, actionType: Value<UndoActionType>) =>
       db
@@ -248,6 +249,7 @@ const firstOf = (condition: SQL, order: SQL[]) =>
         .orderBy(...order)
         .limit(1),
   );
+const newest = firstOf(undefined, newestFirst);
 const lastDone = firstOf(notUndone, newestFirst);
 export const lastUndone = firstOf(isNotNull(history.undoneAt), latestUndoneFirst);
 
