@@ -6,7 +6,8 @@ import type { KeyInput, Page } from 'puppeteer-core';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import type { Measurement } from './measurements';
-import { median } from './times';
+import { copyPage } from './page-copy.js';
+import { fastest, type Pair } from './times';
 
 const rounds = 5;
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
@@ -35,22 +36,23 @@ export async function measureCreation(): Promise<Measurement[]> {
     const measurements: Measurement[] = [];
     for (const [name, buttons] of Object.entries(buttonsByName)) {
       if (tabs[name]) await page.locator(`aside [role=tab][aria-label="${tabs[name]}"]`).click();
-      const times: number[] = [];
-      const nextKeys: number[] = [];
+      const times: Pair[] = [];
+      const nextKeys: Pair[] = [];
       for (let round = 0; round < rounds; round += 1) {
-        times.push(await create(page, buttons));
-        if (name === 'New in the lore') nextKeys.push(await longestKey(page));
+        times.push({ takes: await create(page, buttons), floor: await page.evaluate(copyPage) });
+        if (name === 'New in the lore')
+          nextKeys.push({ takes: await longestKey(page), floor: await page.evaluate(copyPage) });
       }
       measurements.push({
         name: `click on ${name} until a letter stands there`,
-        takes: median(times),
-        limit: 50,
+        ...fastest(times),
+        limit: 2.5,
       });
       if (nextKeys.length)
         measurements.push({
           name: 'longest key of the name of a new lore entry',
-          takes: median(nextKeys),
-          limit: 50,
+          ...fastest(nextKeys),
+          limit: 2.5,
         });
     }
     return measurements;

@@ -21,14 +21,9 @@ async function measureEditor(): Promise<Measurement[]> {
 }
 
 async function measureOpenNovel(): Promise<Measurement[]> {
-  const { openMilliseconds, staticMilliseconds, key } = await measureManuscript();
+  const { opening, key } = await measureManuscript();
   return [
-    {
-      name: 'open the manuscript until its first scene takes a key',
-      takes: openMilliseconds,
-      floor: staticMilliseconds,
-      limit: 2,
-    },
+    { name: 'open the manuscript until its first scene takes a key', ...opening, limit: 2 },
     { name: 'one key in the manuscript with every scene alive', ...key, limit: 1.75 },
   ];
 }

@@ -7,13 +7,11 @@ import { build } from 'vite';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import { costOfKey } from './keys';
-import { median, medianPair, type Pair } from './times';
+import { fastest, type Pair } from './times';
 
 interface ManuscriptMeasures {
-  /** The time from opening the novel until its first scene shows a typed letter. */
-  openMilliseconds: number;
-  /** The time until a static page with the same text is rendered. */
-  staticMilliseconds: number;
+  /** The time from opening the novel until its first scene shows a typed letter, and that of a static page with its text. */
+  opening: Pair;
   /** The time of a key, and that when every scene has a bare editor instead. */
   key: Pair;
 }
@@ -32,12 +30,11 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
     const { page } = program;
     await page.setViewport({ width: 1300, height: 900 });
     await page.waitForFunction(() => location.hash.startsWith('#/novels'));
-    const opened = [];
-    const drawn = [];
+    const openings: Pair[] = [];
     for (let round = 0; round < rounds; round += 1) {
-      opened.push(await page.evaluate(openNovel, longNovel.id, scenes));
+      const takes = await page.evaluate(openNovel, longNovel.id, scenes);
       await leaveNovel(page);
-      drawn.push(await page.evaluate(drawStatically, longNovel.id));
+      openings.push({ takes, floor: await page.evaluate(drawStatically, longNovel.id) });
     }
     await page.evaluate(openNovel, longNovel.id, scenes);
     const look = await page.evaluate(readLook);
@@ -54,11 +51,7 @@ export async function measureManuscript(): Promise<ManuscriptMeasures> {
       keys.push({ takes, floor: await costOfKey(page) });
       await page.evaluate(() => document.getElementById('bare')!.remove());
     }
-    return {
-      openMilliseconds: median(opened),
-      staticMilliseconds: median(drawn),
-      key: medianPair(keys),
-    };
+    return { opening: fastest(openings), key: fastest(keys) };
   } finally {
     await program.stop();
     rmSync(dataDir, { recursive: true, force: true });

@@ -6,7 +6,7 @@ import { openDatabase } from '../src/main/storage/database';
 import { longNovel } from '../test/support/long-novel';
 import { storeLongPast } from '../test/support/long-past';
 import type { Measurement } from './measurements';
-import { longestHold, timeOf } from './times';
+import { besideNovelCopy } from './novel-copy';
 
 /** Measures a database with thirteen long novels and ten earlier versions of each scene. */
 export async function measurePast(): Promise<Measurement[]> {
@@ -16,15 +16,15 @@ export async function measurePast(): Promise<Measurement[]> {
     const handles = openDatabase(join(folder, 'app.db'));
     return { ...handles, ...buildStory(handles) };
   };
-  const listHistory = ({ undoHistory }: ReturnType<typeof start>) =>
-    timeOf(() => undoHistory.list({ novelId: longNovel.id }));
+  const listHistory = async ({ undoHistory }: ReturnType<typeof start>) =>
+    undoHistory.list({ novelId: longNovel.id });
   try {
     const first = start();
-    listHistory(first);
+    await listHistory(first);
     first.sqlite.close();
     const second = start();
-    const opening = listHistory(second);
-    const deleting = await longestHold(5, (round) => {
+    const opening = await besideNovelCopy(1, () => listHistory(second));
+    const deleting = await besideNovelCopy(5, (round) => {
       second.novels.remove(`${round + 2}-${longNovel.id}`);
       return second.novels.finishRemovals();
     });
@@ -32,10 +32,10 @@ export async function measurePast(): Promise<Measurement[]> {
     return [
       {
         name: 'history of the first novel after a start, with ten years of others',
-        takes: opening,
-        limit: 50,
+        ...opening,
+        limit: 2,
       },
-      { name: 'delete a novel with its past: longest hold of the main loop', takes: deleting, limit: 50 },
+      { name: 'delete a novel with its past: longest hold of the main loop', ...deleting, limit: 2 },
     ];
   } finally {
     rmSync(folder, { recursive: true });

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { buildStory } from '../src/main/app/story';
 import type { LlmService } from '../src/main/llm/generation';
 import { findPromptLibrary, loadPromptLibraryFiles } from '../src/main/prompts/library/files';
@@ -10,7 +11,8 @@ import { PromptMessagesModel } from '../src/main/prompts/prompt-parts';
 import { openDatabase } from '../src/main/storage/database';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
-import { longestHold, median } from './times';
+import { besideNovelCopy } from './novel-copy';
+import { processorTimeOf } from './times';
 
 /** Prompts that use much text. They are separate, because a single one would exceed the longest allowed text. */
 const greedy = [
@@ -46,25 +48,25 @@ export async function measurePrompts(): Promise<Measurement[]> {
     };
 
     const prose = prompts.list().data.find(({ type }) => type === 'scene_beat_completion')!;
-    const renders: number[] = [];
-    for (let scene = 60; scene < 90; scene += 1) {
-      const start = performance.now();
-      await render(prose.id, scene);
-      renders.push(performance.now() - start);
-    }
+    const rendering = await besideNovelCopy(30, (round) => render(prose.id, 60 + round), processorTimeOf);
 
-    const holdTimes: number[] = [];
-    for (const content of greedy) {
+    const ids = greedy.map((content) => {
       const { id } = prompts.create({ name: content, type: 'component' });
       new PromptMessagesModel(db, prompts).create({ promptId: id, role: 'user', content });
-      holdTimes.push(await longestHold(5, (round) => render(id, 70 + round)));
-    }
+      return id;
+    });
+    const hold = await besideNovelCopy(5, async (round) => {
+      for (const id of ids) {
+        await nextTurn();
+        await render(id, 70 + round);
+      }
+    });
     return [
-      { name: 'render the prompt of a beat in a long novel', takes: median(renders), limit: 50 },
+      { name: 'render the prompt of a beat in a long novel', ...rendering, limit: 2 },
       {
         name: 'render a prompt that asks for all of it: longest hold of the main loop',
-        takes: Math.max(...holdTimes),
-        limit: 50,
+        ...hold,
+        limit: 2,
       },
     ];
   } finally {

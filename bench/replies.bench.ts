@@ -7,7 +7,7 @@ import type { DatabaseHandles } from '../src/main/storage/database';
 import { docToPlainText } from '../src/shared/documents/index';
 import { longNovel, writeLongScene } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
-import { longestHold } from './times';
+import { besideNovelCopy } from './novel-copy';
 
 type Call = { tool: string; parameters: object };
 
@@ -52,7 +52,7 @@ export async function measureReplies(
   const novelId = longNovel.id;
   const measurements: Measurement[] = [];
   for (const [name, calls] of Object.entries(replies)) {
-    const takes = await longestHold(5, async (round) => {
+    const reply = async (round: number) => {
       const plugin = new ChatToolsPlugin(chatTools, {
         novelId,
         undoGroupId: `${name} ${round}`,
@@ -66,11 +66,11 @@ export async function measureReplies(
         await nextTurn();
         await story.undoHistory[step]({ novelId });
       }
-    });
+    };
     measurements.push({
       name: `a reply that ${name}, and its undo: longest hold of the main loop`,
-      takes,
-      limit: 50,
+      ...(await besideNovelCopy(5, reply)),
+      limit: 2,
     });
   }
   return measurements;

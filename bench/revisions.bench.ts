@@ -8,7 +8,9 @@ import { diffParagraphs } from '../src/ui/revisions/diff';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import type { Measurement } from './measurements';
-import { longestHold, median, timeOf } from './times';
+import { besideNovelCopy } from './novel-copy';
+import { copyPage } from './page-copy.js';
+import { fastest, type Pair } from './times';
 
 const revisions = 200;
 
@@ -21,22 +23,23 @@ export async function measureRevisions(): Promise<Measurement[]> {
   try {
     const { page } = program;
     await page.setViewport({ width: 1300, height: 900 });
-    const holdTimes: number[] = [];
+    const holds: Pair[] = [];
     for (let round = 0; round < 3; round += 1) {
       // The page reloads, so that it has no revisions in its cache.
       await page.evaluate(() => void setTimeout(() => location.replace('#/novels')));
       await page.waitForFunction(() => location.hash === '#/novels');
       await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
       await page.waitForFunction((title) => document.body.textContent.includes(title), {}, longNovel.title);
-      holdTimes.push(await page.evaluate(openHistory, longNovel.id, revisions));
+      const takes = await page.evaluate(openHistory, longNovel.id, revisions);
+      holds.push({ takes, floor: await page.evaluate(copyPage) });
     }
     return [
-      { name: 'compare two versions of a scene of 5,000 words', takes: measureComparison(), limit: 50 },
-      { name: 'list 200 revisions: longest hold of the main loop', takes: answering, limit: 50 },
+      { name: 'compare two versions of a scene of 5,000 words', ...(await measureComparison()), limit: 2 },
+      { name: 'list 200 revisions: longest hold of the main loop', ...answering, limit: 2 },
       {
         name: 'count what has changed since each: longest hold of the page',
-        takes: median(holdTimes),
-        limit: 100,
+        ...fastest(holds),
+        limit: 2,
       },
     ];
   } finally {
@@ -46,7 +49,7 @@ export async function measureRevisions(): Promise<Measurement[]> {
 }
 
 /** Creates revisions by adding words to one paragraph of a scene after another. */
-async function writePast(dataDir: string): Promise<number> {
+async function writePast(dataDir: string): Promise<Pair> {
   const handles = openDatabase(join(dataDir, 'app.db'));
   const { scenes, sceneRevisions, novelRevisions } = buildStory(handles);
   for (let number = 0; number < revisions; number += 1) {
@@ -57,22 +60,22 @@ async function writePast(dataDir: string): Promise<number> {
     scenes.update(`scene-${scene + 1}`, { content });
     sceneRevisions.create({ sceneId: `scene-${scene + 1}`, content });
   }
-  const hold = await longestHold(5, async () => {
-    novelRevisions.history(longNovel.id);
-  });
+  const list = async () => novelRevisions.history(longNovel.id);
+  const hold = await besideNovelCopy(5, list);
   handles.sqlite.close();
   return hold;
 }
 
 /** Measures the comparison of two texts that differ in every third word, so that no paragraph is equal. */
-function measureComparison(): number {
+function measureComparison(): Promise<Pair> {
   const paragraphs = [1, 2, 3].flatMap((scene) => docToPlainText(writeLongScene(scene)).split('\n\n'));
   const before: string[] = [];
   for (let words = 0; words < 5000; words += before.at(-1)!.split(' ').length)
     before.push(paragraphs[before.length]!);
   const rewrite = (text: string) => text.replace(/(\S+ \S+ )\S+/g, '$1otherwise');
   const [older, now] = [before, before.map(rewrite)].map((text) => text.join('\n\n'));
-  return median(Array.from({ length: 15 }, () => timeOf(() => diffParagraphs(older!, now!))));
+  const compare = async () => diffParagraphs(older!, now!);
+  return besideNovelCopy(15, compare);
 }
 
 /** Runs in the page. Returns the longest time that a key would have to wait after the list has appeared. */

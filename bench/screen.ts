@@ -83,27 +83,37 @@ export class Screen {
   }
 }
 
-/** The points that identify a picture. They differ from its background and from another picture. */
-function marksOf({ points }: Picture, other: Picture): number[] {
+/** The most frequent colour of a picture. */
+function backgroundOf({ points }: Picture): number {
   const counts = new Map<number, number>();
   for (const point of points) counts.set(point, (counts.get(point) ?? 0) + 1);
-  const [background] = [...counts].reduce((most, next) => (next[1] > most[1] ? next : most));
+  return [...counts].reduce((most, next) => (next[1] > most[1] ? next : most))[0];
+}
+
+/** The points that identify a picture. They differ from its background and from another picture. */
+function marksOf(picture: Picture, other: Picture): number[] {
+  const background = backgroundOf(picture);
+  const { points } = picture;
   return [...points.keys()].filter(
     (at) => !areAlike(points[at], background) && !areAlike(points[at], other.points[at]),
   );
 }
 
-/** Whether two colours are similar. A pressed card changes its shade slightly. */
 const areAlike = (one = 0, other = 0) =>
   [0, 8, 16].every((shift) => Math.abs(((one >> shift) & 255) - ((other >> shift) & 255)) < 50);
 
 /** The time when the last picture first appeared, and how long neither it nor the first picture was visible. */
 export function measureTransition(pictures: Picture[]): { shown: number; between: number } {
   const [first, last] = [pictures[0]!, pictures.at(-1)!];
-  const shows = (whole: Picture, marks: number[]) => (picture: Picture) =>
-    marks.filter((at) => areAlike(picture.points[at], whole.points[at])).length >= 0.9 * marks.length;
-  const shown = pictures.find(shows(last, marksOf(last, first)))!.at;
-  const showsFirst = shows(first, marksOf(first, last));
-  const disappeared = pictures.find((picture) => !showsFirst(picture))?.at ?? shown;
+  const marks = marksOf(last, first);
+  const showsLast = ({ points }: Picture) =>
+    marks.filter((at) => areAlike(points[at], last.points[at])).length >= 0.9 * marks.length;
+  const shown = pictures.find(showsLast)!.at;
+  // A pressed card fades. The first picture is gone when most of its points have the colour of the background.
+  const background = backgroundOf(first);
+  const firstMarks = marksOf(first, last);
+  const isGone = ({ points }: Picture) =>
+    firstMarks.filter((at) => areAlike(points[at], background)).length > firstMarks.length / 2;
+  const disappeared = pictures.find(isGone)?.at ?? shown;
   return { shown, between: Math.max(0, shown - disappeared) };
 }

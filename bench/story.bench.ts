@@ -9,8 +9,9 @@ import { type DatabaseHandles, openDatabase } from '../src/main/storage/database
 import type { EditorDocument } from '../src/shared/documents/index';
 import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
+import { besideNovelCopy } from './novel-copy';
 import { measureReplies } from './replies.bench';
-import { longestHold, median, timeOf } from './times';
+import { median, timeOf } from './times';
 
 type Story = ReturnType<typeof buildStory>;
 
@@ -26,7 +27,7 @@ export async function measureStory(): Promise<Measurement[]> {
     return [
       measureSaving(story, handles),
       measureFinding(story, handles),
-      measureMerging(),
+      await measureMerging(),
       await measureRenaming(story),
       await measureDeleting(story, handles),
       ...(await measureReplies(story, handles)),
@@ -90,7 +91,7 @@ function measureFinding({ novelSearchIndex }: Story, { sqlite }: DatabaseHandles
 }
 
 /** Measures the merge of a scene of 20,000 words in which another author has changed every paragraph. */
-function measureMerging(): Measurement {
+async function measureMerging(): Promise<Measurement> {
   const content = Array.from({ length: 10 }, (_, index) => writeLongScene(index + 1).content!).flat();
   const write = (change: (text: string, paragraph: number) => string): EditorDocument => ({
     type: 'doc',
@@ -102,23 +103,23 @@ function measureMerging(): Measurement {
   const known = write((text) => text);
   const own = write((text, paragraph) => (paragraph === 300 ? `${text} And then she went home.` : text));
   const theirs = write((text) => text.replace(/ \w+ said nothing/, ' Beatrice said nothing'));
-  const merges = Array.from({ length: 15 }, () => timeOf(() => mergeIntoText('scene', own, [known, theirs])));
+  const merge = async () => mergeIntoText('scene', own, [known, theirs]);
   return {
     name: 'merge a scene of 20,000 words that was changed in every paragraph',
-    takes: median(merges),
-    limit: 50,
+    ...(await besideNovelCopy(15, merge)),
+    limit: 2,
   };
 }
 
 async function measureRenaming({ loreEntries }: Story): Promise<Measurement> {
-  const hold = await longestHold(5, (round) => {
+  const hold = await besideNovelCopy(5, (round) => {
     loreEntries.update('lore-7', { name: `Renamed ${round}` });
     return loreEntries.whenMentionsUpdated();
   });
-  return { name: 'rename a lore entry: longest hold of the main loop', takes: hold, limit: 50 };
+  return { name: 'rename a lore entry: longest hold of the main loop', ...hold, limit: 2 };
 }
 
-/** Measures deleting an entry whose name is in every paragraph, like that of a main character. */
+/** Measures creating and deleting an entry whose name is in every paragraph, like that of a main character. */
 async function measureDeleting(
   { loreEntries, mentions }: Story,
   { sqlite }: DatabaseHandles,
@@ -129,15 +130,14 @@ async function measureDeleting(
     rechecks: { refreshSceneTextChecks: async () => {}, refreshNovelTextChecks: async () => {} },
   });
   watchRecords(sqlite, events.handleChanges);
-  const holdTimes: number[] = [];
-  for (let round = 0; round < 3; round += 1) {
+  const hold = await besideNovelCopy(3, async () => {
     const { id } = loreEntries.create({ novelId: longNovel.id, name: 'The' });
     await mentions.rescanNovel(longNovel.id);
-    holdTimes.push(await longestHold(1, async () => loreEntries.remove(id)));
-  }
+    loreEntries.remove(id);
+  });
   return {
-    name: 'delete an entry with 20,000 mentions: longest hold of the main loop',
-    takes: median(holdTimes),
-    limit: 50,
+    name: 'create and delete an entry with 20,000 mentions: longest hold of the main loop',
+    ...hold,
+    limit: 2,
   };
 }

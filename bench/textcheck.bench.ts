@@ -10,7 +10,8 @@ import { buildRuleConfig } from '../src/shared/textcheck/rule-config';
 import { createTestDatabase } from '../test/support/database';
 import { insertSmallNovel } from '../test/support/small-novel';
 import type { Measurement } from './measurements';
-import { longestHold } from './times';
+import { besideNovelCopy } from './novel-copy';
+import { processorTimeOf } from './times';
 
 const WORDS_PER_SCENE = 2000;
 const SCENES = 150;
@@ -55,23 +56,19 @@ async function measureWorker(): Promise<Measurement[]> {
   const before = process.memoryUsage.rss();
   const pool = new TextCheckWorkerPool({ workerPath: TextCheckWorkerPool.defaultWorkerPath(), size: 1 });
   try {
-    const times: number[] = [];
-    for (let number = 0; number < 15; number++) {
-      const input = toInput(writeScene(number), 'en-US');
-      const start = performance.now();
-      await pool.runTextCheck(input);
-      // The first scenes are slower, because the worker has just started.
-      if (number >= 5) times.push(performance.now() - start);
-    }
+    const check = (scene: number) => pool.runTextCheck(toInput(writeScene(scene), 'en-US'));
+    // The first scenes are slower, because the worker has just started.
+    for (let scene = 0; scene < 15; scene += 1) await check(scene);
     const megabytes = (process.memoryUsage.rss() - before) / 1e6;
     let found = 0;
     for (const { text, locale } of chapters) {
       const { words, grammarFindings } = await pool.runTextCheck(toInput(text, locale));
       found += Object.keys(words).length + grammarFindings.length;
     }
+    const checking = await besideNovelCopy(10, check, processorTimeOf);
     const falseFindings = (found * 1000) / prose.split(/\s+/).length;
     return [
-      { name: 'check a scene of 2,000 words', takes: Math.max(...times), limit: 100 },
+      { name: 'check a scene of 2,000 words', ...checking, limit: 3 },
       { name: 'memory of a worker that checks texts', takes: megabytes, limit: 200, unit: 'MB' },
       { name: 'false findings in 1,000 words of clean prose', takes: falseFindings, limit: 1, unit: '' },
     ];
@@ -93,9 +90,9 @@ async function measureNovel(): Promise<Measurement[]> {
   const workers = pool.size;
   await service.warmup();
   try {
-    const hold = await longestHold(3, () => service.recheckNovel('novel'));
+    const hold = await besideNovelCopy(3, () => service.recheckNovel('novel'));
     return [
-      { name: 'check the whole novel: longest hold of the main loop', takes: hold, limit: 50 },
+      { name: 'check the whole novel: longest hold of the main loop', ...hold, limit: 2 },
       { name: 'workers that check texts', takes: workers, limit: 4, unit: '' },
     ];
   } finally {

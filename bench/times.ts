@@ -11,11 +11,11 @@ export interface Pair {
   floor: number;
 }
 
-/** The pair with the median ratio. Other programs may have kept the machine busy during some of the pairs. */
-export const medianPair = (pairs: Pair[]) =>
-  pairs.toSorted((one, other) => one.takes / one.floor - other.takes / other.floor)[
-    Math.floor(pairs.length / 2)
-  ]!;
+/** The fastest round and the fastest floor. Other programs can make some of the rounds slower, but none faster. */
+export const fastest = (pairs: Pair[]): Pair => ({
+  takes: Math.min(...pairs.map(({ takes }) => takes)),
+  floor: Math.min(...pairs.map(({ floor }) => floor)),
+});
 
 export function timeOf(work: () => unknown): number {
   const start = performance.now();
@@ -32,28 +32,28 @@ const schedule = '/proc/self/schedstat';
 const timeOnProcessor = () =>
   existsSync(schedule) ? Number(readFileSync(schedule, 'utf8').split(' ')[0]) / 1e6 : performance.now();
 
+/** The processor time that asynchronous work takes in all threads of this process. */
+export async function processorTimeOf(work: () => Promise<unknown>): Promise<number> {
+  const before = process.cpuUsage();
+  await work();
+  const { user, system } = process.cpuUsage(before);
+  return (user + system) / 1000;
+}
+
 /**
- * Measures the longest time for which the work blocks other requests. It returns the median of several rounds, since
- * other processes may disturb a single one.
+ * Measures the longest time for which the work blocks other requests. Other programs can lengthen it, so benchmarks compare
+ * it with a floor.
  */
-export async function longestHold(
-  rounds: number,
-  work: (round: number) => Promise<unknown>,
-  now = timeOnProcessor,
-): Promise<number> {
-  const holdTimes: number[] = [];
-  for (let round = 0; round < rounds; round += 1) {
-    let last = now();
-    let longest = 0;
-    const clock = setInterval(() => {
-      const time = now();
-      longest = Math.max(longest, time - last);
-      last = time;
-    }, 1);
-    await work(round);
-    await wait(5);
-    clearInterval(clock);
-    holdTimes.push(longest);
-  }
-  return median(holdTimes);
+export async function longestHold(work: () => Promise<unknown>, now = timeOnProcessor): Promise<number> {
+  let last = now();
+  let longest = 0;
+  const clock = setInterval(() => {
+    const time = now();
+    longest = Math.max(longest, time - last);
+    last = time;
+  }, 1);
+  await work();
+  await wait(5);
+  clearInterval(clock);
+  return longest;
 }

@@ -10,7 +10,7 @@ import { findBrowser } from '../src/host/find-browser';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import type { Measurement } from './measurements';
 import { measureTransition, Screen } from './screen';
-import { median } from './times';
+import { fastest, median } from './times';
 
 const rounds = 3;
 /** The time after which a browser certainly shows a few words, in milliseconds. */
@@ -30,25 +30,25 @@ export async function measureWindow(): Promise<Measurement[]> {
     // profile.
     await openNovel(screen, folder, () => sceneChecks(folder));
     await openBrowser(screen, folder);
-    const openings: Awaited<ReturnType<typeof openNovel>>[] = [];
-    const browsers: number[] = [];
-    for (let round = 0; round < rounds; round += 1) {
-      browsers.push(await openBrowser(screen, folder));
-      openings.push(await openNovel(screen, folder));
-    }
-    const middle = (name: keyof (typeof openings)[0]) => median(openings.map((opening) => opening[name]));
+    const openings: (Awaited<ReturnType<typeof openNovel>> & { browser: number })[] = [];
+    for (let round = 0; round < rounds; round += 1)
+      openings.push({ browser: await openBrowser(screen, folder), ...(await openNovel(screen, folder)) });
+    type Time = keyof (typeof openings)[0];
+    const compare = (takes: Time, floor: Time) =>
+      fastest(openings.map((opening) => ({ takes: opening[takes], floor: opening[floor] })));
+    const middle = (name: Time) => median(openings.map((opening) => opening[name]));
     return [
-      {
-        name: 'start to the shelf on the screen',
-        takes: middle('shelf'),
-        floor: median(browsers),
-        // Node and React together take about as long as the browser itself.
-        limit: 2.5,
-      },
-      { name: 'click on a novel until its text is on the screen', takes: middle('text'), limit: 150 },
+      // Node and React together take about as long as the browser itself.
+      { name: 'start to the shelf on the screen', ...compare('shelf', 'browser'), limit: 2.5 },
+      { name: 'click on a novel until its text is on the screen', ...compare('text', 'copy'), limit: 2.5 },
       { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
       // The browser takes 240 MB of it without any page.
-      { name: 'memory with the whole novel open', takes: middle('memory'), limit: 620, unit: 'MB' },
+      {
+        name: 'memory with the whole novel open',
+        takes: middle('memory'),
+        limit: 620,
+        unit: 'MB',
+      },
     ];
   } finally {
     screen.close();
@@ -83,11 +83,20 @@ async function openNovel(screen: Screen, folder: string, afterwards?: () => Prom
   await all;
   const memory = memoryOf(program.pid!);
   await afterwards?.();
+  // The floor is the time in which the same window shows a copy of the same page.
+  const white = waitForLine(/(page is white)/);
+  program.stdin.write('\n');
+  await screen.watch(white);
+  const copied = waitForLine(/copied at (\d+)/);
+  const copying = screen.watch(waitForLine(/(copy is there)/));
+  program.stdin.write('\n');
+  const copy = measureTransition(await copying);
   program.stdin.end();
   await ended;
   return {
     shelf: novelList.shown - startedAt,
     text: text.shown - Number(await clicked),
+    copy: copy.shown - Number(await copied),
     blank: text.between,
     memory,
   };

@@ -1,8 +1,10 @@
+import { createInterface } from 'node:readline';
 import { startProgram } from '../dist/main/program.js';
 
 /**
- * Starts the built program and prints what it shows. On the first line of input, the pointer moves to the novel with
- * this title, on the second one it clicks: `node windowed.js <data folder> <title> <number of scenes>`.
+ * Starts the built program and prints what it shows. Each line of input is the sign for the next step: the pointer moves to
+ * the novel with this title, clicks it, the page becomes white, and it shows a copy of all that was on it:
+ * `node windowed.js <data folder> <title> <number of scenes>`.
  */
 
 const [dataFolder, title, scenes] = process.argv.slice(2);
@@ -13,34 +15,54 @@ const texts = `document.querySelectorAll('.scene-text .ProseMirror')`;
 await waitFor(card);
 console.log('shelf is there');
 
-const { result } = await page.send('Runtime.evaluate', {
-  expression: `(${middleOf})(${card})`,
-  returnByValue: true,
-});
+const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();
+const place = await evaluate(`(${middleOf})(${card})`);
 const mouse = (type) =>
-  page.send('Input.dispatchMouseEvent', { ...result.value, type, button: 'left', clickCount: 1 });
+  page.send('Input.dispatchMouseEvent', { ...place, type, button: 'left', clickCount: 1 });
 
-process.stdin.once('data', async () => {
-  await mouse('mouseMoved');
-  process.stdin.once('data', async () => {
-    console.log(`clicked at ${Date.now()}`);
-    await mouse('mousePressed');
-    await mouse('mouseReleased');
-    await waitFor(`${texts}.length`);
-    console.log('text is there');
-    await waitFor(`${texts}.length >= ${scenes}`);
-    console.log('all is there');
-  });
-  console.log('pointer is there');
-});
-process.stdin.once('end', async () => {
-  await program.end();
-  process.exit(0);
-});
+await lines.next();
+await mouse('mouseMoved');
+console.log('pointer is there');
 
-async function waitFor(condition) {
-  const look = `(async () => { while (!(${condition})) await new Promise((done) => setTimeout(done, 50)); })()`;
-  await page.send('Runtime.evaluate', { expression: look, awaitPromise: true });
+await lines.next();
+console.log(`clicked at ${Date.now()}`);
+await mouse('mousePressed');
+await mouse('mouseReleased');
+await waitFor(`${texts}.length`);
+console.log('text is there');
+await waitFor(`${texts}.length >= ${scenes}`);
+console.log('all is there');
+
+await lines.next();
+await evaluate(`(${coverPage})()`);
+console.log('page is white');
+
+await lines.next();
+console.log(`copied at ${Date.now()}`);
+await evaluate('sheet.append(copy)');
+console.log('copy is there');
+
+await lines.next();
+await program.end();
+process.exit(0);
+
+async function evaluate(expression) {
+  const options = { expression, awaitPromise: true, returnByValue: true };
+  return (await page.send('Runtime.evaluate', options)).result.value;
+}
+
+function waitFor(condition) {
+  return evaluate(
+    `(async () => { while (!(${condition})) await new Promise((done) => setTimeout(done, 50)); })()`,
+  );
+}
+
+/** Runs in the page. */
+function coverPage() {
+  globalThis.copy = document.getElementById('root').cloneNode(true);
+  globalThis.sheet = document.createElement('div');
+  sheet.style.cssText = 'position: fixed; inset: 0; z-index: 9999; background: white';
+  document.body.append(sheet);
 }
 
 /** Runs in the page. */

@@ -92,7 +92,7 @@ test.each(['markdown', 'html', 'docx'])(
     };
     const workTime = () => performance.now() - timeInQueue();
     // A busy machine may need a few attempts.
-    await eventually(async () => expect(await longestHold(1, exportNovel, workTime)).toBeLessThan(50));
+    await eventually(async () => expect(await longestHold(exportNovel, workTime)).toBeLessThan(50));
     const file = readFileSync(filePath);
     const text = format === 'docx' ? readEntry(file, 'word/document.xml') : String(file);
     expect(text.split(/\s+/).length).toBeGreaterThan(299_000);
