@@ -265,6 +265,26 @@ test('the first letters for an entry that is created with its name are its descr
   });
 });
 
+test('after the first text of a new entry, undo takes back the entry and not the words typed before it', async () => {
+  await openNovel();
+  const scene = `[data-scene-id="${sceneId}"] .scene-text .ProseMirror`;
+  await page.click(scene);
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Fog.');
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  await page.locator(field('Description')).click();
+  await page.keyboard.type('Rows.');
+  await untilSaved(async () => (await entries()).length === 1);
+  await pressWithControl('z');
+  expect(await page.$eval(field('Description'), (text) => text.textContent)).toBe('');
+  await pressWithControl('z');
+  // The history asks first, since the step deletes the entry.
+  await (await page.waitForSelector('[role=menuitem]:focus'))!.press('Enter');
+  await eventually(async () => expect(await entries()).toEqual([]));
+  expect(await page.$eval(scene, (text) => text.textContent)).toContain('Fog.');
+});
+
 test('words typed after a click into a new note are not lost, also if its text is not rendered yet', async () => {
   await openNovel('Note Book');
   await page.emulateCPUThrottling(4);

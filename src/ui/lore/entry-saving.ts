@@ -20,6 +20,7 @@ import { useSameValue } from '../kit/records/use-same-value';
 import { createRequiredContext } from '../kit/required-context';
 import { type FieldEdit, useAutosave } from '../kit/saving/autosave';
 import { requestOf } from '../kit/saving/unsent-requests';
+import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 
 export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
 
@@ -65,10 +66,12 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
   const novelId = useOpenNovelId()!;
   const notify = useNotify();
   const changeEntries = useChange<LoreEntry[]>('loreEntries');
+  const undoActions = useOptionalUndoActions();
   return useMemo(() => {
     const create = async (draft: Draft, change: EntryChange) => {
       const entry = { ...draft.entry, ...shownIn(change), novelId };
       draft.isSent = true;
+      undoActions?.beginCreation();
       try {
         const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
         const creating = changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data);
@@ -110,7 +113,7 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
           : requestOf(loreEntries.update, id, { ...change, ...options });
       },
     };
-  }, [id, novelId, notify, changeEntries, saved]);
+  }, [id, novelId, notify, changeEntries, undoActions, saved]);
 }
 
 type EntrySaving = ReturnType<typeof useEntrySaving>;

@@ -70,6 +70,13 @@ export class TextSteps {
     if (step) endStep(step);
   }
 
+  /** Call it before the newest step creates its record. Undo takes back the words first, then the record. */
+  noteCreation() {
+    this.lastChange.undo = lastRequest() + 1;
+    const step = this.newest('undo');
+    if (step) step.request = this.lastChange.undo;
+  }
+
   /** After a new change, nothing that was undone before can be redone. */
   endRedo() {
     this.steps.redo = [];

@@ -145,6 +145,11 @@ export class UndoRedo {
     this.texts.endRedo();
   };
 
+  /** Call it before an edit is sent that also creates its record. */
+  readonly beginCreation = () => {
+    if (sentEdit?.hasOwnSteps) this.texts.noteCreation();
+  };
+
   /** Runs a step after all earlier keys. Later keys wait for it. */
   private enqueue(direction: UndoDirection, work: () => Promise<void>): Promise<void> {
     const run = async () => {
