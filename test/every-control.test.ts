@@ -30,6 +30,7 @@ const pagesOf = <Page extends { path: string }>(pages: Page[]) =>
 const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-controls-'));
 let program: Awaited<ReturnType<typeof startProgram>>;
 let story: ReturnType<typeof openStory>;
+let lastNovel: string | undefined;
 beforeAll(async () => {
   program = await startProgram({ scripted: false, dataDir });
   // Everything is in sight, since undo first asks about what the writer does not see.
@@ -54,6 +55,19 @@ interface Walk {
   enter: () => Promise<unknown>;
   /** Tells what is wrong after a press. `addOpened` adds the controls that it has opened to those that are pressed later. */
   findFault: (before: Story, addOpened: () => Promise<void>) => Promise<string>;
+}
+
+/** Creates a novel in place of the last one, since `story` would read more with each, and opens a page of it. */
+async function openNewNovel(path: string) {
+  const { page } = program;
+  await program.go('/novels');
+  if (lastNovel) await program.call('novels.delete', lastNovel);
+  const novel = await story.writeNovel();
+  lastNovel = novel.novelId;
+  await program.go(`/novels/${novel.novelId}/${path}`);
+  // The sidebar would still show the list that a press has opened, and the controls of the first one would be gone.
+  await page.locator('aside [role=tab]').click();
+  return novel;
 }
 
 /** Presses one control after another, each on the same page as before, and returns the faults. */
@@ -90,7 +104,7 @@ async function pressControls({ open, enter, isMeant, isTwice, findFault }: Walk)
     };
     const fault = isThere ? await findFault(before, addOpened) : '';
     if (fault) faults.push(`${names.join(' > ')}: ${fault}`);
-    tell(`${isThere ? fault || 'ok' : 'gone'} ${names.join(' > ')}`);
+    tell(`${waiting.length} left: ${isThere ? fault || 'ok' : 'gone'} ${names.join(' > ')}`);
     for (let tries = 0; tries < 3; tries += 1) await page.keyboard.press('Escape');
     await story.pause();
     // The next control is pressed on the same page if that is as before.
@@ -113,8 +127,7 @@ test.each(pagesOf(storyPages))(
     const { page } = program;
     let text = '';
     const open = async () => {
-      const { novelId, second } = await story.writeNovel();
-      await program.go(`/novels/${novelId}/manuscript/all`);
+      const { novelId, second } = await openNewNovel('manuscript/all');
       text = `[data-scene-id="${second}"] .scene-text .ProseMirror`;
       await (await page.waitForSelector(text))!.click();
       await page.keyboard.type('Fog. ');
@@ -132,8 +145,14 @@ test.each(pagesOf(storyPages))(
         await addOpened();
         return '';
       }
-      const fault = (await story.step('undo', before)) || (await story.step('redo', after));
-      if (!fault) await story.step('undo', before);
+      // What was typed in a new entry is undone before the entry itself.
+      const hasNewEntry = after.lore_entries!.length > before.lore_entries!.length;
+      const step = async (direction: 'undo' | 'redo', expected: Story) => {
+        const fault = await story.step(direction, expected);
+        return fault && hasNewEntry ? story.step(direction, expected) : fault;
+      };
+      const fault = (await step('undo', before)) || (await step('redo', after));
+      if (!fault) await step('undo', before);
       return fault;
     };
     expect(await pressControls({ open, enter, isMeant: isForStory, findFault })).toEqual([]);
@@ -155,8 +174,7 @@ test.each(pagesOf(textPages))(
     const { page } = program;
     const enter = () => enterTextAfter(page, words);
     const open = async () => {
-      const { novelId } = await story.writeNovel();
-      await program.go(`/novels/${novelId}/${path}`);
+      await openNewNovel(path);
       if (path === 'lore') await openEntry();
       await enter();
       return story.saved();
