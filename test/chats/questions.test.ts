@@ -439,6 +439,19 @@ test('after a chat was renamed or deleted, the writer goes on in the manuscript'
   await page.waitForSelector('.scene-text ::-p-text(She rows home.)');
 });
 
+test('a question goes on after a click on the words of a reply, which can still be selected', async () => {
+  await beginChat('Nothing.');
+  await page.locator('aside [role=textbox]').click();
+  await page.keyboard.type('And');
+  const reply = page.locator('article [data-chat-message-content] ::-p-text(Nothing.)');
+  await reply.click();
+  await page.keyboard.type(' then?');
+  await holdsText(page, 'aside [role=textbox]', 'And then?');
+  await reply.click({ count: 2, offset: { x: 10, y: 8 } });
+  expect(await page.evaluate(() => `${getSelection()}`)).toBe('Nothing');
+  await page.locator('aside [role=textbox]').fill('');
+});
+
 test('a double click copies a chat once', async () => {
   await beginChat('Nothing.');
   const before = (await chats()).length;

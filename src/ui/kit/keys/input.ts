@@ -1,3 +1,4 @@
+import { isCharacter } from './begin-by-typing';
 import { holdPointer, isStrayClick, releasePointer, rememberPress } from './clicks';
 import { holdComposition } from './composition';
 import './focus-after-deletion';
@@ -11,6 +12,7 @@ import {
   mustKeysWait,
   typeLater,
 } from './key-queue';
+import { enterPlace, isText, lastPlace } from './last-place';
 import { beginHistoryNavigation } from './page-change';
 import { historyDirection, isReplayedKey, replayKey } from './replay-key';
 
@@ -62,7 +64,12 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
       take(event);
       typeLater((later) => shortcuts(later) || replayKey(later), event);
     } else if (!isForBrowser && shortcuts(event)) event.preventDefault();
-    else lastKey = event;
+    else {
+      // The writer has clicked on words that they can only copy, such as those of a reply or a notice.
+      const isOnWords = isUsingMouse() && document.activeElement!.matches('body, [role=feed] article');
+      if (isOnWords && isCharacter(event)) enterPlace(lastPlace(isText));
+      lastKey = event;
+    }
   },
   /** Text without keys, as from dictation or an emoji picker, waits like a key. */
   beforeinput(event) {

@@ -2,6 +2,7 @@ import { createRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { bridge } from '../bridge';
+import { isCharacter } from '../keys/begin-by-typing';
 import { nextInput } from '../keys/key-queue';
 import { isText } from '../keys/last-place';
 import { Store } from '../store';
@@ -75,8 +76,7 @@ export class HistoryMenu {
    */
   closeForKey(key: KeyboardEvent, direction: UndoDirection | null) {
     if (isText(key.target as Element)) this.awaited = null;
-    const isLetter = key.key.length === 1 && !key.ctrlKey && !key.metaKey && !key.altKey;
-    if (!this.opened.read() || !(isLetter || direction)) return;
+    if (!this.opened.read() || !(isCharacter(key) || direction)) return;
     key.stopPropagation();
     // Closing the menu returns the focus to the text. The browser then types the letter there.
     flushSync(this.close);
