@@ -63,8 +63,29 @@ test('a question goes on in its field when that gets the name of the character',
   await page.waitForSelector('aside [role=textbox][aria-label*=Aron]');
   await page.keyboard.type(' it?');
   await holdsText(page, 'aside [role=textbox]', 'Who rang it?');
+  // Otherwise the next chat would get the question.
+  await page.locator('aside [role=textbox]').fill('');
   await program.call('chat.deleteConversation', { conversationId: conversation.id });
   await program.call('loreEntries.delete', id);
+});
+
+test('a question can be typed right after the choice of a character', async () => {
+  const { data } = (await program.call('loreEntries.create', {
+    novelId: 'novel',
+    name: 'Ilse',
+    type: 'character',
+  })) as { data: { id: string } };
+  await click('Chat with a character');
+  await page.locator('[role=menuitem]::-p-text(Chat with a character)').click();
+  await page.locator('[role=dialog] .MuiListItemButton-root::-p-text(Ilse)').click();
+  await clickText('Create chat');
+  await page.keyboard.type('Who rang it?');
+  await page.waitForSelector('aside [role=textbox][aria-label*=Ilse]');
+  await holdsText(page, 'aside [role=textbox]', 'Who rang it?');
+  // Otherwise the next chat would get the question.
+  await page.locator('aside [role=textbox]').fill('');
+  await program.call('chat.deleteConversation', { conversationId: (await chats())[0]!.id });
+  await program.call('loreEntries.delete', data.id);
 });
 
 test('a new chat that is created late does not take the letters that the writer types elsewhere', async () => {

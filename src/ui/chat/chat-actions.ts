@@ -4,6 +4,8 @@ import { useTexts } from '../i18n/use-texts';
 import { cancelActiveChatReplyJob } from '../jobs/queue';
 import { bridge } from '../kit/bridge';
 import { focusAfterDeletion } from '../kit/keys/focus-after-deletion';
+import { focusFieldWhenReady } from '../kit/keys/focus-new-field';
+import { holdKeys } from '../kit/keys/key-queue';
 import { returnToPlace } from '../kit/keys/last-place';
 import { newRow, useChange, withFields, without } from '../kit/records/pending-changes';
 import { CHATS_QUERY_KEY } from './chat-queries';
@@ -11,6 +13,7 @@ import { adoptDraft, moveDraftToNovel } from './composer/drafts';
 import { useConfirmation } from './confirmation';
 import { shownChatTitle } from './conversations';
 import { useAttempt } from './notify-failures';
+import { questionField } from './question-field';
 import { copyScrollPosition } from './thread/scroll-anchor';
 
 type ListedChat = Pick<ChatConversation, 'id' | 'novelId'> & Parameters<typeof shownChatTitle>[0];
@@ -90,6 +93,20 @@ export function useChatActions(show: (chat: Pick<ListedChat, 'id' | 'novelId'>) 
       else if (!closeChat) adoptDraft({ conversationId, novelId });
     },
   };
+}
+
+/**
+ * Takes the writer to the question field of a chat that is being created in the sidebar. Their first letters wait for it,
+ * even if they click elsewhere before the program has answered.
+ */
+export async function typeInNewChat<Created extends { conversation: ChatConversation }>(
+  creation: Promise<Created | undefined>,
+) {
+  const keys = holdKeys('field');
+  const created = await creation;
+  if (created) focusFieldWhenReady(`aside ${questionField(created.conversation.id)}`, keys);
+  else keys.end();
+  return created;
 }
 
 /** Returns a function that opens a chat in its own window. */

@@ -6,12 +6,11 @@ import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
-import { holdKeys, type Wait } from '../../kit/keys/key-queue';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { showInSidebar } from '../../kit/pending-chat-merge';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
-import { useChatActions, useOpenWindow } from '../chat-actions';
+import { typeInNewChat, useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversationSummaries } from '../chat-queries';
 import { useLoadWarning } from '../notify-failures';
 import { CharacterChatDialog } from '../panel/CharacterChatDialog';
@@ -38,20 +37,12 @@ function NovelChats({ novelId }: { novelId: string }) {
   const openWindow = useOpenWindow();
   const show = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) =>
     chat.novelId === novelId ? showInSidebar({ conversationId: chat.id, novelId }) : openWindow(chat);
-  const typeIn = (id: string, keys?: Wait) => focusFieldWhenReady(`aside ${questionField(id)}`, keys);
   const open = (chat: Pick<ChatConversationSummary, 'id' | 'novelId'>) => {
     show(chat);
-    if (chat.novelId === novelId) typeIn(chat.id);
+    if (chat.novelId === novelId) focusFieldWhenReady(`aside ${questionField(chat.id)}`);
   };
   const { begin, clone, remove, dialog } = useChatActions(show);
-  const create = async (chat: ChatConversationInput) => {
-    // The first letters wait for the new chat. The writer may click elsewhere before the program has answered.
-    const keys = holdKeys('field');
-    const created = await begin(chat);
-    if (created) typeIn(created.conversation.id, keys);
-    else keys.end();
-    return created;
-  };
+  const create = (chat: ChatConversationInput) => typeInNewChat(begin(chat));
   useChatInAddress(chats, async (id) => {
     const { data: detachedIds } = await bridge.chat.listDetached();
     if (detachedIds.includes(id)) await openWindow({ id });

@@ -45,7 +45,7 @@ function ChatSidebarPanel(props: ChatSidebarProps) {
         <CharacterChatDialog
           novelId={panel.novelId}
           onClose={() => setChoosing(false)}
-          onCreate={panel.begin}
+          onCreate={panel.beginWithCharacter}
         />
       )}
       {panel.dialog}

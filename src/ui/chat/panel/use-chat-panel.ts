@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import type { ChatConversation } from '#shared/records/chat';
+import type { ChatConversation, ChatConversationInput } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { useOpenNovelId } from '../../kit/open-novel-id';
-import { useChatActions, useOpenWindow } from '../chat-actions';
+import { typeInNewChat, useChatActions, useOpenWindow } from '../chat-actions';
 import { useConversations, useDetachedChats, useReportShownChats } from '../chat-queries';
 import { hasDraft } from '../composer/drafts';
 import type { EnsureConversation } from '../composer/NewMessage';
@@ -86,7 +86,7 @@ export function useChatPanel(props: ChatSidebarProps) {
     areAllDetached,
     dialog,
     ensure,
-    begin,
+    beginWithCharacter: (chat: ChatConversationInput) => typeInNewChat(begin(chat)),
     openWindow: () => openWindow(conversation!),
     choose: leavingChat((id: string) => show({ id })),
     beginNew: leavingChat(showNew),
