@@ -274,6 +274,34 @@ test('a writer who leaves before a rewrite has begun can ask for it again', asyn
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
 });
 
+test('undo and redo of words in and beside a pending rewrite lead back and forth, and no further', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), paragraph('Morning.', 'b'));
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  await call('sceneRevisions.create', { sceneId: scene, content });
+  await putCaretAfter(scene, 'late.');
+  await page.evaluate(() => getSelection()!.modify('extend', 'backward', 'paragraphboundary'));
+  await rewriteSelection();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  const states = [await shown(scene)];
+  for (const place of ['river', 'Morning.', 'slept']) {
+    await putCaretAfter(scene, place);
+    await page.keyboard.type('!');
+    states.push(await shown(scene));
+    await expect.poll(() => stored(scene), patience).toBe(states.at(-1));
+  }
+  const shows = (state: string) => expect.poll(() => shown(scene), patience).toBe(state);
+  for (const state of states.slice(0, -1).reverse()) {
+    await undo();
+    await shows(state);
+  }
+  // One undo too many has nothing to do.
+  await undo();
+  for (const state of states.slice(1)) {
+    await redo();
+    await shows(state);
+  }
+});
+
 test('undo restores a deleted pending rewrite with its buttons, even after another request', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await rewriteScene();

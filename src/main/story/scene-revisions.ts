@@ -56,6 +56,7 @@ export class SceneRevisionsModel extends RecordModel<
   private lastSnapshot: { groupId: string; id: string } | undefined;
   /** The scenes with text that is in no revision yet. The value is that text, or undefined for the stored text. */
   private readonly typedTexts = new Map<string, EditorDocument | undefined>();
+  private readonly textsWithoutRewriting = new Map<string, EditorDocument>();
 
   constructor(
     db: Database,
@@ -190,6 +191,19 @@ export class SceneRevisionsModel extends RecordModel<
     // The scene moves to the end of the list, so that its revision is the newest and is undone first.
     this.typedTexts.delete(sceneId);
     this.typedTexts.set(sceneId, text);
+  }
+
+  /** Notes the text without a rewriting that the writer has changed but not accepted, if the stored one has it. */
+  noteRewriting(sceneId: string, textWithout: EditorDocument | undefined): void {
+    if (textWithout) this.textsWithoutRewriting.set(sceneId, textWithout);
+    else this.textsWithoutRewriting.delete(sceneId);
+  }
+
+  /** Stores a revision before an undo or redo in the editor. A rewriting that waits for a decision is no part of it. */
+  storeBeforeStep(sceneId: string): void {
+    const content = this.textsWithoutRewriting.get(sceneId);
+    if (content) this.create({ sceneId, content }, { isLate: true });
+    else this.storePresent(sceneId);
   }
 
   storeTyped(): { success: true } {

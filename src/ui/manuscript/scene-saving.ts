@@ -16,6 +16,12 @@ import type { SceneContent } from '../novel/scene-texts';
 
 const saveAfter = 2000;
 
+/**
+ * For each text with a rewriting that the writer has changed but not accepted, the same text without it, for revisions. It
+ * may be saved only when the editor already has the next one.
+ */
+const textsForRevisions = new WeakMap<object, EditorDocument>();
+
 /** Saves the text of a scene, and asks the program for a revision of it when the writer pauses. */
 export function useSceneSaving(sceneId: string, stored: SceneContent) {
   const { texts } = useLatestNovel();
@@ -31,8 +37,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     isTyped: ({ actionType, groupId }) => actionType === 'scene.content.revision' && !groupId,
     async save(content, change) {
       needsRevision.current = true;
-      const hasRewriting = editor && savesRewriting(editor.state);
-      const textForRevision = hasRewriting ? documentJson(acceptedDocument(editor.state)) : undefined;
+      const textForRevision = change.edit.applied ? undefined : textsForRevisions.get(content as object);
       const edit = { ...change.edit, textForRevision };
       const { data } = await bridge.scenes.update(sceneId, packKnownText({ content, ...change, edit }));
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
@@ -88,9 +93,11 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onEditorReady: sync.onEditorReady,
     change(content: EditorDocument) {
       texts.typed(sceneId, content);
+      if (editor && savesRewriting(editor.state))
+        textsForRevisions.set(content, documentJson(acceptedDocument(editor.state)));
       const undoOrRedo = sync.change(content);
       if (!undoOrRedo) return;
-      const step = { sceneId, content, direction: undoOrRedo };
+      const step = { sceneId, content: textsForRevisions.get(content) ?? content, direction: undoOrRedo };
       bridge.undoHistory.syncSceneRevision(step).catch(console.error);
     },
     leave() {
