@@ -13,13 +13,24 @@ const rounds = 5;
 const scenes = longNovel.acts * longNovel.chaptersPerAct * longNovel.scenesPerChapter;
 
 /** The buttons for each kind of new record. The last one creates it, the others lead there. */
-const buttonsByName = {
-  'New in the notes': ['aside [aria-label="Create new note"]'],
-  'New Scene': ['.add-buttons button ::-p-text(New Scene)'],
-  'New Chapter': ['.add-buttons button ::-p-text(New Chapter)'],
-  'New in the lore': ['aside [aria-label="Create new lore entry"]', '[role=menuitem] ::-p-text(Character)'],
-};
-const tabs: Record<string, string> = { 'New in the lore': 'Lore Book', 'New in the notes': 'Note Book' };
+const kinds = [
+  {
+    name: 'New in the notes',
+    buttons: ['aside [aria-label="Note Book"]', 'aside [aria-label="Create new note"]'],
+    limit: 1.5,
+  },
+  { name: 'New Scene', buttons: ['.add-buttons button ::-p-text(New Scene)'], limit: 2.25 },
+  { name: 'New Chapter', buttons: ['.add-buttons button ::-p-text(New Chapter)'], limit: 2.25 },
+  {
+    name: 'New in the lore',
+    buttons: [
+      'aside [aria-label="Lore Book"]',
+      'aside [aria-label="Create new lore entry"]',
+      '[role=menuitem] ::-p-text(Character)',
+    ],
+    limit: 1,
+  },
+];
 
 /** Measures the time from the click that creates a record until a letter typed right after it is visible there. */
 export async function measureCreation(): Promise<Measurement[]> {
@@ -34,8 +45,7 @@ export async function measureCreation(): Promise<Measurement[]> {
       document.querySelectorAll('.scene-text .ProseMirror').length === count;
     await page.waitForFunction(areAllOpen, {}, scenes);
     const measurements: Measurement[] = [];
-    for (const [name, buttons] of Object.entries(buttonsByName)) {
-      if (tabs[name]) await page.locator(`aside [role=tab][aria-label="${tabs[name]}"]`).click();
+    for (const { name, buttons, limit } of kinds) {
       const times: Pair[] = [];
       const nextKeys: Pair[] = [];
       for (let round = 0; round < rounds; round += 1) {
@@ -46,13 +56,13 @@ export async function measureCreation(): Promise<Measurement[]> {
       measurements.push({
         name: `click on ${name} until a letter stands there`,
         ...fastest(times),
-        limit: 2.5,
+        limit,
       });
       if (nextKeys.length)
         measurements.push({
           name: 'longest key of the name of a new lore entry',
           ...fastest(nextKeys),
-          limit: 2.5,
+          limit: 1.5,
         });
     }
     return measurements;

@@ -24,7 +24,7 @@ export async function measureRevisions(): Promise<Measurement[]> {
     const { page } = program;
     await page.setViewport({ width: 1300, height: 900 });
     const holds: Pair[] = [];
-    for (let round = 0; round < 3; round += 1) {
+    for (let round = 0; round < 5; round += 1) {
       // The page reloads, so that it has no revisions in its cache.
       await page.evaluate(() => void setTimeout(() => location.replace('#/novels')));
       await page.waitForFunction(() => location.hash === '#/novels');
@@ -39,7 +39,7 @@ export async function measureRevisions(): Promise<Measurement[]> {
       {
         name: 'count what has changed since each: longest hold of the page',
         ...fastest(holds),
-        limit: 2,
+        limit: 1.25,
       },
     ];
   } finally {

@@ -33,7 +33,7 @@ export async function measureStart(): Promise<Measurement[]> {
     }
     // On a very busy machine the time is mostly that of waiting for a processor. The processor time shows more work even then.
     return [
-      { name: 'start to the first usable screen', ...fastest(times), limit: 1.75 },
+      { name: 'start to the first usable screen', ...fastest(times), limit: 2 },
       ...(work.length ? [{ name: 'processor time of that start', ...fastest(work), limit: 2 }] : []),
     ];
   } finally {

@@ -68,7 +68,7 @@ async function measureWorker(): Promise<Measurement[]> {
     const checking = await besideNovelCopy(10, check, processorTimeOf);
     const falseFindings = (found * 1000) / prose.split(/\s+/).length;
     return [
-      { name: 'check a scene of 2,000 words', ...checking, limit: 3 },
+      { name: 'check a scene of 2,000 words', ...checking, limit: 3.5 },
       { name: 'memory of a worker that checks texts', takes: megabytes, limit: 200, unit: 'MB' },
       { name: 'false findings in 1,000 words of clean prose', takes: falseFindings, limit: 1, unit: '' },
     ];

@@ -40,7 +40,7 @@ export async function measureWindow(): Promise<Measurement[]> {
     return [
       // Node and React together take about as long as the browser itself.
       { name: 'start to the shelf on the screen', ...compare('shelf', 'browser'), limit: 2.5 },
-      { name: 'click on a novel until its text is on the screen', ...compare('text', 'copy'), limit: 2.5 },
+      { name: 'click on a novel until its text is on the screen', ...compare('text', 'copy'), limit: 2.25 },
       { name: 'neither shelf nor text on the screen', takes: middle('blank'), limit: 20 },
       // The browser takes 240 MB of it without any page.
       {
