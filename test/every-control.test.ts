@@ -17,8 +17,8 @@ import { openStory, type Story } from './support/whole-story';
 
 /**
  * Presses random controls of a novel's pages, also those in menus and dialogs. `PRESSES=1000` presses all controls, which
- * takes half an hour, `PAGE=lore` only those of one page, `CONTROL='Actions|Cut'` only those with such a name, and
- * `SEED=4` begins with others. `TELL=1` tells of each press.
+ * takes about ten minutes for each test of this file, `PAGE=lore` only those of one page, `CONTROL='Actions|Cut'` only
+ * those with such a name, and `SEED=4` begins with others. `TELL=1` tells of each press, and how many are left.
  */
 const { PRESSES = 6, PAGE = '', CONTROL = '', SEED = 3, TELL } = process.env;
 const presses = Number(PRESSES);
@@ -65,8 +65,11 @@ async function openNewNovel(path: string) {
   const novel = await story.writeNovel();
   lastNovel = novel.novelId;
   await program.go(`/novels/${novel.novelId}/${path}`);
-  // The sidebar would still show the list that a press has opened, and the controls of the first one would be gone.
-  await page.locator('aside [role=tab]').click();
+  // The sidebar is still as a press has left it: closed, or with another list, whose controls are others.
+  const tab = 'aside [role=tab]';
+  const opener = await page.waitForSelector(`${tab}, [aria-label="Expand sidebar"]`);
+  await opener!.click();
+  await page.locator(tab).click();
   return novel;
 }
 
