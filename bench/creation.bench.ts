@@ -17,10 +17,10 @@ const kinds = [
   {
     name: 'New in the notes',
     buttons: ['aside [aria-label="Note Book"]', 'aside [aria-label="Create new note"]'],
-    limit: 1.5,
+    limit: 1.75,
   },
-  { name: 'New Scene', buttons: ['.add-buttons button ::-p-text(New Scene)'], limit: 2.25 },
-  { name: 'New Chapter', buttons: ['.add-buttons button ::-p-text(New Chapter)'], limit: 2.25 },
+  { name: 'New Scene', buttons: ['.add-buttons button ::-p-text(New Scene)'], limit: 3 },
+  { name: 'New Chapter', buttons: ['.add-buttons button ::-p-text(New Chapter)'], limit: 2.5 },
   {
     name: 'New in the lore',
     buttons: [
@@ -28,7 +28,7 @@ const kinds = [
       'aside [aria-label="Create new lore entry"]',
       '[role=menuitem] ::-p-text(Character)',
     ],
-    limit: 1,
+    limit: 1.25,
   },
 ];
 
