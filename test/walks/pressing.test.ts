@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
-import { afterAll, expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { DocumentNode } from '#shared/documents/index';
 import type { Scene } from '#shared/records/structure';
 import { pressWithControl } from '../manuscript/novel';
@@ -17,9 +17,6 @@ import { openStory } from '../support/whole-story';
  * `TELL=1` tells of each step.
  */
 const { WALKS = '1', STEPS = 6, TELL } = process.env;
-
-const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-pressing-'));
-afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
 
 /** Controls that lead to another page or window, open a dialog later, delete the text or clear its selection. */
 const elsewhere =
@@ -102,6 +99,9 @@ test.each(WALKS.split(','))(
   { timeout: 120_000 + Number(STEPS) * 10_000 },
   async (seed) => {
     const { pick, below } = createRandom(Number(seed));
+    // A redo could lead to the novel of another walk.
+    const dataDir = mkdtempSync(join(tmpdir(), 'tamberlyn-pressing-'));
+    onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
     const program = await startProgram({ scripted: false, dataDir });
     const { page } = program;
     await page.setViewport({ width: 1400, height: 900 });
