@@ -148,7 +148,7 @@ test.each(pagesOf(storyPages))(
         await addOpened();
         return '';
       }
-      // What was typed in a new entry is undone before the entry itself.
+      // The text of a new entry is undone before the entry itself.
       const hasNewEntry = after.lore_entries!.length > before.lore_entries!.length;
       const step = async (direction: 'undo' | 'redo', expected: Story) => {
         const fault = await story.step(direction, expected);
