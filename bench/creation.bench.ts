@@ -6,7 +6,7 @@ import type { KeyInput, Page } from 'puppeteer-core';
 import { longNovel, storeLongNovel } from '../test/support/long-novel';
 import { startProgram } from '../test/support/program';
 import type { Measurement } from './measurements';
-import { copyPage } from './page-copy.js';
+import { copyPage } from './page-copy';
 import { fastest, type Pair } from './times';
 
 const rounds = 5;

@@ -9,7 +9,7 @@ import { longNovel, storeLongNovel, writeLongScene } from '../test/support/long-
 import { startProgram } from '../test/support/program';
 import type { Measurement } from './measurements';
 import { besideNovelCopy } from './novel-copy';
-import { copyPage } from './page-copy.js';
+import { copyPage } from './page-copy';
 import { fastest, type Pair } from './times';
 
 const revisions = 200;

@@ -4,7 +4,7 @@
  */
 export async function copyPage() {
   const start = performance.now();
-  const copy = document.getElementById('root').cloneNode(true);
+  const copy = document.getElementById('root')!.cloneNode(true) as HTMLElement;
   copy.style.cssText = 'position: fixed; inset: 0; z-index: 9999';
   document.body.append(copy);
   await new Promise(requestAnimationFrame);
