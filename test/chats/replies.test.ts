@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
+import type { Note } from '#shared/records/notes';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually, holdsText, patience } from '../support/waiting';
 import {
@@ -316,6 +317,32 @@ test('an answer that failed halfway is replaced by that of Retry, and can still 
   await click('Previous branch');
   await page.waitForFunction(() => !document.body.textContent.includes('Once upon a time.'));
   expect(await lastMessageText()).toMatch(/^Once/);
+});
+
+test('a failed reply that has changed the story does not do it again unless the writer agrees', async () => {
+  await beginChat('Nothing.');
+  const calls = [{ name: 'create_note', arguments: { name: 'Bell', contentText: 'It rang.' } }];
+  models.setting.play = ({ messages }) =>
+    messages.at(-1)!.role === 'tool' ? { refusal: { status: 429, message: 'Too fast.' } } : { calls };
+  await ask('Note the bell.');
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  const notes = async () => {
+    const { data } = (await program.call('notes.getList', { filter: { novelId: 'novel' } })) as {
+      data: Note[];
+    };
+    return data.filter(({ name }) => name === 'Bell').length;
+  };
+  await clickText('Retry');
+  await page.locator('[role=dialog] button::-p-text(Cancel)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.locator('[data-testid=app-state-indicator]').click();
+  await page.locator('[data-ai-job-status=failed] button::-p-text(Retry)').click();
+  await page.waitForSelector('.MuiSnackbar-root ::-p-text(cannot be retried)');
+  await page.keyboard.press('Escape');
+  expect(await notes()).toBe(1);
+  await clickText('Retry');
+  await page.locator('[role=dialog] button::-p-text(Retry)').click();
+  await eventually(async () => expect(await notes()).toBe(2));
 });
 
 test('without a connection the chat explains the problem and links to the providers', async () => {

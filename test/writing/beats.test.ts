@@ -236,7 +236,45 @@ test('a text that was stopped, retried and discarded leaves no trace and no runn
   expect(await shown(scene)).toBe('It was late.');
   await expect.poll(() => [...models.answering.values()], patience).toEqual([]);
   Object.assign(models.setting, quickly);
-  expect(await stored(scene)).toBe('It was late.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+});
+
+test('a text is replaced by the first words of the next one, and stays if none come', async () => {
+  const scene = await open(beat('again'));
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  models.setting.play = () => ({ refusal: { status: 429, message: 'Try again in 20 s.' } });
+  await click('Retry');
+  await page.locator('.scene [role=alert]::-p-text(Try again in 20 s.)').wait();
+  models.setting.fault = 'silent';
+  await click('Retry');
+  await click('Stop');
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  Object.assign(models.setting, { fault: null, play: () => ({ text: 'The river fell.' }) });
+  await click('Retry');
+  await page.locator(`${textIn(scene)} ::-p-text(fell.)`).wait();
+  await click('Apply');
+  expect(await shown(scene)).toBe('The river fell.');
+  Object.assign(models.setting, quickly);
+});
+
+test('reasoning that began in the prompt leaves the text when it ends', async () => {
+  const scene = await open(beat('mused'));
+  Object.assign(models.setting, {
+    pace: 100,
+    play: () => ({ text: `${'I plan. '.repeat(20)}</think>${answer}` }),
+  });
+  await generate();
+  await expect.poll(() => shown(scene), patience).toContain('I plan.');
+  Object.assign(models.setting, { pace: 20 });
+  await click('Apply');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  // The same model may also answer without reasoning.
+  Object.assign(models.setting, quickly);
+  await generate();
+  await click('Apply');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.|The river rose.|Nobody slept.');
 });
 
 test('a section around all of a text is discarded with it, unless it has a name', async () => {

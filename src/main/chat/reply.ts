@@ -1,5 +1,5 @@
 import type { ChatMessage, ChatMessageMetadata, ChatToolInvocationInput } from '#shared/records/chat';
-import type { TokenUsage, ToolChunk } from '#shared/records/generation';
+import type { ReasoningChunk, TokenUsage, ToolChunk } from '#shared/records/generation';
 import { definedFields } from '../records/patches';
 import { logger } from '../storage/logging';
 import { buildGenerationUsageSnapshot } from './generation-info';
@@ -63,7 +63,8 @@ export class ChatReply {
     this.stores.messagesModel.update(this.messageId, { content: this.text });
   }
 
-  addReasoning(text: string): void {
+  addReasoning({ text, wasAnswer }: ReasoningChunk): void {
+    if (wasAnswer) this.text = this.text.slice(0, -text.length);
     this.reasoning += text;
   }
 

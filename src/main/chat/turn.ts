@@ -166,9 +166,9 @@ export class ChatTurn {
         if (reply.isSaveDue) this.saveProgress(reply);
       }),
       onThinking: whileRunning((isThinking) => callbacks.onThinking({ isThinking })),
-      onReasoning: whileRunning(({ text = '' }) => {
-        reply.addReasoning(text);
-        callbacks.onReasoning({ messageId, text });
+      onReasoning: whileRunning((piece) => {
+        reply.addReasoning(piece);
+        callbacks.onReasoning({ messageId, ...piece });
       }),
       onUsage: whileRunning((usage) => {
         reply.setUsage(usage);
@@ -206,7 +206,8 @@ export class ChatTurn {
     this.hasEnded = true;
     const { conversationId, branchId } = this.askedQuestion.request;
     const ids = { conversationId, branchId, messageId: this.messageId };
-    if (isTurnAborted(error, this.abortController.signal)) {
+    // The words of an error say nothing: a server that has crashed may also call that an abort.
+    if (this.abortController.signal.aborted) {
       log.info('Chat generation aborted.', ids);
       this.tryToStore('Failed to finalize aborted assistant message.', () =>
         this.storePartialReply({ hasFailed: false }),
@@ -263,12 +264,6 @@ export class ChatTurn {
       log.error(failure, error);
     }
   }
-}
-
-/** Some services report an abort only in the message of their error. */
-function isTurnAborted(error: unknown, signal: AbortSignal): boolean {
-  if (signal.aborted) return true;
-  return error instanceof Error && (error.name === 'AbortError' || /abort/i.test(error.message));
 }
 
 function toAbortError(thrown: unknown): Error {

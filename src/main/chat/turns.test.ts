@@ -139,6 +139,16 @@ test('text before and after a tool call is two paragraphs', async () => {
   expect(texts.join('')).toBe('Let me look.\n\nThere it is.');
 });
 
+test('an answer is stored without the text that turned out to be reasoning', async () => {
+  await service.send({ ...ids, text: 'Who did it?' }).sent;
+  const run = service.runs[0]!;
+  run.onData({ text: 'Hm.' });
+  run.onReasoning!({ text: 'Hm.', wasAnswer: true });
+  run.onData({ text: 'The cook.' });
+  run.onComplete();
+  await eventually(() => expect(service.shown(ids)[1]).toBe('assistant: The cook.'));
+});
+
 test('a failed answer that ran a tool is kept and lists the tool calls', async () => {
   const execute = offerTool('create_note');
   const { sent, events } = service.send({ ...ids, text: 'Note that.' });
@@ -205,7 +215,7 @@ test('a failed regeneration shows the previous answer again', async () => {
   expect(activeBranchId()).toBe(third.branchId);
   await service.send(third).sent;
   expect(service.runs.at(-1)!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
-  service.runs.at(-1)!.onError(new Error('No model there.'));
+  service.runs.at(-1)!.onError(new Error('The runner has terminated: aborted (core dumped)'));
   expect(activeBranchId()).toBe(second.branchId);
   expect(service.stores.branchesModel.getOne(third.branchId)).toBeNull();
 

@@ -1,5 +1,5 @@
 import type { TokenEstimate } from '#shared/records/chat';
-import type { LlmMessage, Refusal, TokenUsage, ToolChunk } from '#shared/records/generation';
+import type { LlmMessage, ReasoningChunk, Refusal, TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelConfig, ReasoningEffort } from '#shared/records/models';
 
 /** Sends messages to a model of the writer's connections. */
@@ -26,7 +26,7 @@ export interface LlmService {
  */
 export interface GenerationCallbacks {
   onData: (piece: { text: string }) => void;
-  onReasoning?: (piece: { text: string }) => void;
+  onReasoning?: (piece: ReasoningChunk) => void;
   /**
    * True when reasoning begins, false when the answer begins or the run ends. Never called twice with the same value.
    */

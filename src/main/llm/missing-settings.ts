@@ -1,4 +1,5 @@
-import type { ProviderDefinition } from '#shared/records/models';
+import { providerDefinitions } from '#shared/models/providers';
+import type { ProviderConnection } from '#shared/records/models';
 
 export const NO_CONNECTIONS =
   'No AI connections configured. Create one from the LLM Providers dialog to continue.';
@@ -18,10 +19,12 @@ export function isMissingProviderConfigError(error: unknown): boolean {
   return message === NO_CONNECTIONS || message === ALL_DISABLED || message.includes(NO_MODEL);
 }
 
-export function noModelFor({ displayName }: ProviderDefinition): Error {
-  return new Error(
-    `${displayName} ${NO_MODEL}. Enable a model or set a provider default model in LLM Providers settings.`,
-  );
+export function noModelFor({ providerKey, lastStatus, modelsCache }: ProviderConnection): Error {
+  const isUnknown = lastStatus === 'error' && !modelsCache;
+  const advice = isUnknown
+    ? ', because its last test has failed. Test the connection again in LLM Providers settings.'
+    : '. Enable a model or set a provider default model in LLM Providers settings.';
+  return new Error(`${providerDefinitions[providerKey].displayName} ${NO_MODEL}${advice}`);
 }
 
 /** The enabled connections in the writer's order. Throws when there are none. */

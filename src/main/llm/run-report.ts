@@ -1,6 +1,6 @@
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelTraits } from '#shared/records/models';
-import { ANSWER_TRUNCATED, IncompleteAnswerError } from './errors/service-error';
+import { ANSWER_TRUNCATED, IncompleteAnswerError, NOTHING_WRITTEN } from './errors/service-error';
 import type { GenerationCallbacks } from './generation';
 import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning/splitter';
 
@@ -13,6 +13,10 @@ export const MAX_ANSWER_LENGTH = 1_000_000;
 /** Passes the events of a service's client on to the caller of a run. */
 export class RunReport {
   private splitter: ReasoningSplitter | undefined;
+  /** The answer's text in the present turn of the model. */
+  private turnText = '';
+  /** Whether there is more than reasoning: text, or the call of a tool. */
+  private hasAnswer = false;
   /** True once text was written or a tool has run. From then on the run cannot be repeated. */
   hasBegun = false;
   private length = 0;
@@ -37,7 +41,9 @@ export class RunReport {
 
   /** Adds text of the answer, which may contain reasoning. */
   text(text: string) {
-    this.splitter ??= createReasoningSplitter({ traits: this.traits });
+    // A service that reports the reasoning apart leaves no tags in the text.
+    const traits = this.isThinking ? { ...this.traits, reasoningTag: null } : this.traits;
+    this.splitter ??= createReasoningSplitter({ traits });
     if (text) this.deliver(this.splitter.process(text));
   }
 
@@ -61,6 +67,7 @@ export class RunReport {
 
   tool(event: ToolChunk) {
     this.hasBegun = true;
+    this.hasAnswer = true;
     // A tool may end after the run was cancelled. What it has changed stands, so its result is still reported.
     const isResult = event.type === 'tool' && event.state === 'completed';
     this.runCallback(() => this.callbacks.onTool?.(event), { isAlsoLate: isResult });
@@ -79,13 +86,16 @@ export class RunReport {
   }
 
   /** Ends a turn of the model. The next turn starts with a new splitter. */
-  endTurn() {
-    if (this.splitter) this.deliver(this.splitter.flush());
+  endTurn(options?: { isCutOff: boolean }) {
+    if (this.splitter) this.deliver(this.splitter.flush(options));
     this.splitter = undefined;
+    this.hasAnswer ||= this.turnText.trim() !== '';
+    this.turnText = '';
   }
 
   complete() {
     this.endTurn();
+    if (!this.hasAnswer) throw new IncompleteAnswerError(NOTHING_WRITTEN);
     this.thinking(false);
     this.callbacks.onComplete();
   }
@@ -95,7 +105,7 @@ export class RunReport {
    */
   fail(error: Error) {
     try {
-      this.endTurn();
+      this.endTurn({ isCutOff: true });
       // This is also reported after a cancellation, when `runCallback` makes no other calls.
       if (this.isThinking) this.callbacks.onThinking?.(false);
     } catch {
@@ -105,12 +115,24 @@ export class RunReport {
     this.callbacks.onError(error);
   }
 
-  private deliver({ output, reasoning, detectedTraits }: Split) {
+  /** Ends the run with an error, also where a client's library would catch it. */
+  end(error: unknown): never {
+    this.rejectRun(error);
+    throw error;
+  }
+
+  private deliver({ output, reasoning, takesOutput, detectedTraits }: Split) {
     if (detectedTraits) this.onDetectedTraits(detectedTraits);
+    if (takesOutput && this.turnText) {
+      this.thinking(true);
+      this.runCallback(() => this.callbacks.onReasoning?.({ text: this.turnText, wasAnswer: true }));
+      this.turnText = '';
+    }
     this.reasoning(reasoning);
     if (!output) return;
     this.thinking(false);
     this.hasBegun = true;
+    this.turnText += output;
     this.write(output, this.callbacks.onData);
   }
 
@@ -128,8 +150,7 @@ export class RunReport {
     try {
       call();
     } catch (error) {
-      this.rejectRun(error);
-      throw error;
+      this.end(error);
     }
   }
 }

@@ -1,7 +1,22 @@
 import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
+import { providerDefinitions } from '#shared/models/providers';
+import type { ProviderKey } from '#shared/records/models';
+import { SelfExplanatoryError } from './errors/service-error';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
 import { MAX_ANSWER_LENGTH, type RunReport } from './run-report';
+
+/**
+ * The most requests of one reply. A model that still calls tools then would hardly end by itself. The chains of OpenAI have
+ * no limit.
+ */
+const MAX_ROUNDS: Record<ProviderKey, number> = {
+  ollama: 8,
+  lmstudio: 50,
+  anthropic: 50,
+  gemini: 50,
+  openai: Number.POSITIVE_INFINITY,
+};
 
 type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
@@ -14,7 +29,10 @@ export interface ToolCall {
 
 /** The tools of one run. Calls run one after the other, and each is reported. */
 export class RunTools {
+  private rounds = 1;
+
   private constructor(
+    private readonly service: ProviderKey,
     readonly schemas: ToolSchema[],
     private readonly provider: ToolProvider,
     private readonly report: RunReport,
@@ -24,13 +42,26 @@ export class RunTools {
 
   /** Null when the provider has no tools. */
   static async open(
+    service: ProviderKey,
     provider: ToolProvider,
     report: RunReport,
     signal: AbortSignal,
     validate?: Validation,
   ): Promise<RunTools | null> {
     const schemas = await provider.getTools();
-    return schemas.length > 0 ? new RunTools(schemas, provider, report, signal, validate) : null;
+    return schemas.length > 0 ? new RunTools(service, schemas, provider, report, signal, validate) : null;
+  }
+
+  /** Called before each further request of a reply. Ends the run when there were too many. */
+  beginRound() {
+    const limit = MAX_ROUNDS[this.service];
+    if (++this.rounds <= limit) return;
+    const { displayName } = providerDefinitions[this.service];
+    this.report.end(
+      new SelfExplanatoryError(
+        `${displayName} exceeded the maximum number of tool-calling turns: one reply has ${limit} rounds. What it has changed stands, and one undo takes it back.`,
+      ),
+    );
   }
 
   /**

@@ -1,4 +1,3 @@
-import { providerDefinitions } from '#shared/models/providers';
 import { defaultModelOf, describeMissingSetting, missingSettingOf } from '#shared/models/settings';
 import { mergeModelTraits, resolveModelTraits } from '#shared/models/traits';
 import type { ModelConfig, ModelTraits, ProviderConnection, ProviderModel } from '#shared/records/models';
@@ -39,7 +38,7 @@ export class RuntimeResolver {
     const missingSetting = describeMissingSetting(connection);
     if (missingSetting) throw new Error(missingSetting);
     const modelId = selection?.modelId?.trim() || this.defaultModelOf(connection);
-    if (!modelId) throw noModelFor(providerDefinitions[connection.providerKey]);
+    if (!modelId) throw noModelFor(connection);
     const modelSummary = connection.modelsCache?.chat.find(({ id }) => id === modelId) ?? null;
     const { secrets, sealed } = await this.connections.accessTo(connection.id);
     return {

@@ -104,6 +104,33 @@ test.each(bothWays)(
   },
 );
 
+test.each(services)(
+  '%s gets the writer and the model in turn, whatever the order of a prompt',
+  async (service) => {
+    await connections.create(models.connection(service));
+    models.setting.play = ({ messages }) => ({
+      text: messages.map(({ role, content }) => `${role}: ${content}`).join('|'),
+    });
+    const sent = async (...order: [LlmMessage['role'], string][]) => {
+      const messages = order.map(([role, content]) => ({ role, content }));
+      return (await run({}, {}, messages)).events[0]?.[1];
+    };
+    expect(
+      await sent(
+        ['user', 'One.'],
+        ['assistant', ' '],
+        ['user', 'Two.'],
+        ['system', 'Be brief.'],
+        ['assistant', 'Three.'],
+        ['system', 'Be kind.'],
+        ['user', 'Four.'],
+      ),
+    ).toBe('system: Be brief.\nBe kind.|user: One.\nTwo.|assistant: Three.|user: Four.');
+    expect(await sent(['system', 'Go on.'], ['assistant', 'One.'])).toBe('user: Go on.|assistant: One.');
+    expect(await sent(['system', 'Write.'])).toBe('user: Write.');
+  },
+);
+
 const schema = {
   type: 'object',
   properties: { name: { type: 'string' }, note: { type: 'string' } },
@@ -300,6 +327,13 @@ test('LM Studio gets requests with a reasoning effort over HTTP, and conversatio
   }
   await run({ reasoningEffort: 'high' }, {}, [...question, { role: 'assistant', content: 'Me.' }]);
   expect(paths()).toEqual(['/llm']);
+});
+
+test('a server that was off when its models were read is not said to have none switched on', async () => {
+  const settings = { endpoint: 'http://127.0.0.1:9' };
+  const { id } = await connections.create({ providerKey: 'ollama', enabled: true, settings });
+  await expect(testConnection(connections, id)).rejects.toThrow('Ollama is not reachable');
+  expect((await run()).error?.message).toContain('because its last test has failed.');
 });
 
 test('a run on a connection that then leads to another service does not mark that as connected', async () => {
@@ -519,6 +553,23 @@ test('the format of a model’s reasoning is detected and stored', async () => {
   expect(connections.getById(id)?.modelsCache?.chat[0]).toMatchObject({ id: 'model-a', traits });
 });
 
+test('reasoning that began in the prompt leaves the answer, and is recognized at once the next time', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.play = () => ({ text: 'Hm.</think>Yes.' });
+  const reasoning = [
+    ['thinking', true],
+    ['reasoning', 'Hm.'],
+    ['thinking', false],
+    ['data', 'Yes.'],
+    ['complete', true],
+  ];
+  expect((await run()).events).toEqual([['data', 'Hm.'], ...reasoning]);
+  expect((await run()).events).toEqual(reasoning);
+  models.setting.play = () => ({ text: 'Yes.' });
+  expect((await run()).events.at(-2)).toEqual(['data', 'Yes.']);
+  expect((await run()).events).toEqual(reasoning.slice(3));
+});
+
 test('an enabled model is used when the service does not have the default one', async () => {
   const { settings, ...connection } = models.connection('openai');
   const { defaultModel, ...others } = settings!;
@@ -569,6 +620,20 @@ test('an account without access to reasoning summaries still gets answers', asyn
   ]);
 });
 
+test.each<[ProviderKey, string, number]>([
+  ['ollama', 'Ollama', 8],
+  ['lmstudio', 'LM Studio', 50],
+  ['anthropic', 'Anthropic', 50],
+  ['gemini', 'Google Gemini', 50],
+])('a model of %s that never stops calling tools is stopped', async (service, name, rounds) => {
+  await connections.create(models.connection(service));
+  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: 'Ann' } }] });
+  const execute = vi.fn(async () => 'Again.');
+  const { error } = await run({}, toolbox(execute));
+  expect(error?.message).toMatch(`${name} exceeded the maximum number of tool-calling turns`);
+  expect(execute).toHaveBeenCalledTimes(rounds);
+});
+
 test('a tool call that the validation refuses does not run, and the model gets the reason', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = ({ messages }) => {
@@ -594,6 +659,19 @@ test('a run whose callback throws ends with an error', async () => {
   };
   await llm.generate(question, { onData, onError, onComplete: () => {} });
   expect(onError).toHaveBeenCalledOnce();
+});
+
+test('an answer that has only reasoning is an error, but one that has called a tool is not', async () => {
+  await connections.create(models.connection('ollama'));
+  const calls = [{ name: 'ask', arguments: { name: 'Ann' } }];
+  models.setting.play = ({ messages, tools }) =>
+    tools.length && messages.at(-1)!.role !== 'tool' ? { calls } : { reasoning: 'Hm.', text: ' ' };
+  expect((await run()).error?.message).toMatch(/^The model has written nothing\./);
+  const { events } = await run(
+    {},
+    toolbox(async () => null),
+  );
+  expect(events.at(-1)).toEqual(['complete', true]);
 });
 
 test('an endless answer is cut off at the length limit', async () => {

@@ -18,6 +18,7 @@ import type {
   TokenEstimateRequest,
 } from './generation';
 import { connectionGone } from './missing-settings';
+import { alternateRoles } from './roles';
 import { RunReport } from './run-report';
 import { RunTools } from './run-tools';
 import { type RuntimeConfig, RuntimeResolver } from './runtime-resolver';
@@ -81,7 +82,13 @@ class ConnectedLlmService implements LlmService {
       (id) => id === runtime.connection.id && controller.abort(connectionGone()),
     );
     try {
-      const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
+      const answered = this.run(
+        alternateRoles(messages),
+        runtime,
+        report,
+        { ...completionOpts, signal },
+        options,
+      );
       await Promise.race([answered, report.callbackFailed, stopped]);
       report.complete();
       this.storeStatus(runtime, 'connected');
@@ -101,10 +108,15 @@ class ConnectedLlmService implements LlmService {
     if (request.messages.length === 0) return null;
     const runtime = await this.runtimes.resolve(request.modelSelection);
     const { connection, modelId, traits } = runtime;
-    const countedRequest = traits.supportsTools === false ? { ...request, toolText: null } : request;
+    const countedRequest = {
+      ...request,
+      messages: alternateRoles(request.messages),
+      ...(traits.supportsTools === false && { toolText: null }),
+    };
     // Only LM Studio counts tokens. The other clients are not loaded for this. It gets no text in which the writer may
     // just have hidden something.
-    const mayCount = connection.providerKey === 'lmstudio' && !this.hasUnsentChanges();
+    const hasQuestion = request.messages.some(({ role, content }) => role === 'user' && content.trim());
+    const mayCount = connection.providerKey === 'lmstudio' && hasQuestion && !this.hasUnsentChanges();
     const counter = mayCount ? await clientFor('lmstudio') : null;
     const signal = AbortSignal.timeout(COUNT_TIMEOUT_MS);
     const counting = counter?.countTokens?.(runtime, countedRequest, signal);
@@ -154,7 +166,9 @@ class ConnectedLlmService implements LlmService {
 
     const client = await clientFor(connection.providerKey);
     const [plugin] = wantsTools && traits.supportsTools !== false ? plugins : [];
-    const tools = plugin ? await RunTools.open(plugin, report, signal, toolExecutionValidation) : null;
+    const tools = plugin
+      ? await RunTools.open(connection.providerKey, plugin, report, signal, toolExecutionValidation)
+      : null;
     await client.generate({ messages, runtime, opts: runOptions, tools, isStreaming, report });
   }
 

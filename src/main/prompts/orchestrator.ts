@@ -111,7 +111,12 @@ export class AiOrchestrator {
     const messages = await this.renderOrThrow(prompt, context, request);
     const pieces: string[] = [];
     await new Promise<void>((onComplete, onError) => {
-      const callbacks = { onData: ({ text }: { text: string }) => pieces.push(text), onComplete, onError };
+      const callbacks: GenerationCallbacks = {
+        onData: ({ text }) => pieces.push(text),
+        onReasoning: ({ wasAnswer }) => wasAnswer && pieces.splice(0),
+        onComplete,
+        onError,
+      };
       const signal = AbortSignal.any([AbortSignal.timeout(SUMMARY_TIMEOUT_MS), abortSignal]);
       this.run(messages, prompt, request, callbacks, { abortSignal: signal });
     });

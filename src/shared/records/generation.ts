@@ -47,11 +47,16 @@ export interface TextChunk {
   text: string;
 }
 
+export interface ReasoningChunk extends TextChunk {
+  /** True when the answer ends in this text, which was only then recognized as reasoning. It leaves the answer. */
+  wasAnswer?: boolean;
+}
+
 /** The pieces of a stream that writes into the manuscript. */
 export interface TextPieces {
   data: TextChunk;
   thinking: { isThinking: boolean };
-  reasoning: TextChunk;
+  reasoning: ReasoningChunk;
   complete: undefined;
   error: Error;
 }
@@ -62,7 +67,7 @@ type OfMessage = { messageId: string };
 export interface AnswerPieces {
   data: TextChunk & OfMessage;
   thinking: { isThinking: boolean };
-  reasoning: TextChunk & OfMessage;
+  reasoning: ReasoningChunk & OfMessage;
   tool: { tool: ToolChunk } & OfMessage;
   usage: { usage: TokenUsage } & OfMessage;
   complete: OfMessage;

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   appendChatStreamChunk,
   completeChatStream,
+  getChatStreamState,
   startChatStream,
   subscribeChatStream,
 } from './streaming-store';
@@ -25,4 +26,11 @@ test('listeners are notified of new text once per frame, and of the end at once'
   receive('at ', 'night.');
   completeChatStream(chat, request);
   expect(states).toEqual(['The cook, …', 'The cook, at night.']);
+});
+
+test('text that turns out to be reasoning leaves the reply', () => {
+  const reply = { conversationId: 'thoughts', messageId: 'reply' };
+  appendChatStreamChunk({ ...reply, text: 'Hm.' });
+  appendChatStreamChunk({ ...reply, text: 'Hm.', wasAnswer: true }, 'reasoning');
+  expect(getChatStreamState('thoughts')).toMatchObject({ streamingContent: '', reasoning: 'Hm.' });
 });

@@ -2,7 +2,7 @@ import { useCallback, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import type { ChatSendRequest } from '#shared/channels/chat';
 import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
-import type { TokenUsage } from '#shared/records/generation';
+import type { ReasoningChunk, TokenUsage } from '#shared/records/generation';
 import { Signal } from '#shared/signal';
 import { PacedDrawing } from '../kit/paced-drawing';
 
@@ -70,11 +70,12 @@ export function beginChatStreamMessage(
 
 /** Adds a piece of the reply, or of the reasoning before it. */
 export function appendChatStreamChunk(
-  { messageId, text, ...chat }: OfMessage & { text: string },
+  { messageId, text, wasAnswer, ...chat }: OfMessage & ReasoningChunk,
   field: 'streamingContent' | 'reasoning' = 'streamingContent',
 ): void {
-  const textSoFar = getChatStreamState(chat.conversationId)[field];
-  change(chat, { streamingMessageId: messageId, [field]: textSoFar + text }, notifySoon);
+  const { streamingContent, [field]: textSoFar } = getChatStreamState(chat.conversationId);
+  const shortened = wasAnswer && { streamingContent: streamingContent.slice(0, -text.length) };
+  change(chat, { ...shortened, streamingMessageId: messageId, [field]: textSoFar + text }, notifySoon);
 }
 
 /**

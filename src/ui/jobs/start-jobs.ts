@@ -208,9 +208,19 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
   return { jobId: start(payload), cleanup: detach };
 }
 
+/** The beginnings of the names of chat tools that only read the story. */
+const READING_TOOLS = /^(?:analyze|get|list|search)_/;
+
+/** Whether a reply has changed the story. Another one to the same question would make the changes again. */
+export async function hasChangedStory(messageId: string): Promise<boolean> {
+  const { data: calls } = await bridge.chat.listToolInvocations({ messageId });
+  return calls.some(({ status, toolName }) => status === 'completed' && !READING_TOOLS.test(toolName));
+}
+
 /**
- * Builds the request for a retry, or returns null when the question is no longer the last one. If it has an answer by
- * now, even a partial one, the new answer gets a branch of its own, with the model and prompt that the chat uses now.
+ * Builds the request for a retry, or returns null when the question is no longer the last one, or its answer has changed
+ * the story. If it has an answer by now, even a partial one, the new answer gets a branch of its own, with the model and
+ * prompt that the chat uses now.
  */
 async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
   const { conversationId, branchId } = request;
@@ -225,6 +235,8 @@ async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequ
     if (last === question) return request;
     answerId = last.id;
   }
+  // The chat itself asks the writer whether the changes are to be made again.
+  if (await hasChangedStory(answerId)) return null;
   const [{ data: plan }, { data: chat }] = await Promise.all([
     bridge.chat.prepareAssistantRegeneration({ messageId: answerId }),
     bridge.chat.getConversation({ conversationId }),

@@ -8,9 +8,8 @@ export const runsChanged = new Signal();
 
 export const runAt = (key: string) => runs.get(key);
 
-/** Adds a run, and discards an earlier one at the same place. */
+/** Adds a run, which takes the place of an earlier one. */
 export function addRun(key: string, run: TextRun) {
-  runs.get(key)?.discard();
   runs.set(key, run);
   runsChanged.emit();
 }

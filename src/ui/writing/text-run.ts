@@ -2,6 +2,7 @@ import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
 import { countWhitespaceWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
 import { toError } from '#shared/errors';
+import type { ReasoningChunk } from '#shared/records/generation';
 import { documentJson, forgetHistory } from '../editor/editor-value';
 import { wordsOf } from '../editor/pending-text';
 import {
@@ -24,7 +25,7 @@ import { focusText } from '../kit/keys/focus-new-field';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
 import { announce } from '../kit/window-events';
-import { addRun, removeRun, runsChanged } from './runs';
+import { addRun, removeRun, runAt, runsChanged } from './runs';
 
 export interface TextRunState {
   /** In the phase `over` the text is complete or stopped, and waits for the writer's decision. */
@@ -39,7 +40,7 @@ export interface TextRunState {
 /** The callbacks for the answer of a model. */
 interface TextRunCallbacks {
   onData: (piece: { text: string }) => void;
-  onReasoning: (piece: { text: string }) => void;
+  onReasoning: (piece: ReasoningChunk) => void;
   onComplete: () => void;
   onError: (error: unknown) => void;
   /** Called when the job was stopped, which is also possible in the list of jobs. */
@@ -104,24 +105,28 @@ export class TextRun {
   private isWriterElsewhere = false;
   private readonly drawing = new PacedDrawing(() => this.show());
   private stopModel: (() => void) | undefined;
+  /** The text that stands at this place until the first words of the new one arrive. If none come, it stays. */
+  private earlier: TextRun | undefined;
 
   constructor(private readonly options: TextRunOptions) {
+    runAt(options.key)?.stop();
+    this.earlier = runAt(options.key);
     addRun(options.key, this);
-    const { editor, label } = options;
+    const { editor } = options;
     const place = options.findPlace(editor.state.doc);
     if (place) {
       this.editor = editor;
       editor.on('transaction', this.follow);
       editor.on('leave', this.leave);
-      awaitText(editor, { callId: this.callId, place, label });
-      this.isPlaced = true;
+      if (!this.earlier) this.awaitAt(place);
     }
     this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
         this.text += text;
         this.drawing.soon();
       },
-      onReasoning: ({ text }) => {
+      onReasoning: ({ text, wasAnswer }) => {
+        if (wasAnswer) this.withdraw();
         this.reasoning += text;
         this.drawing.soon();
       },
@@ -139,8 +144,8 @@ export class TextRun {
   /** Stops the model. The text written so far waits for the writer's decision. */
   stop() {
     this.stopAndSave();
-    if (this.text.trim()) this.set({ phase: 'over' });
-    else this.discard();
+    if (this.text.trim() && !this.state.isHidden) this.set({ phase: 'over' });
+    else this.remove();
   }
 
   /**
@@ -159,6 +164,11 @@ export class TextRun {
   /** Discards the text. Returns the range of the passage that it had replaced. */
   discard(): DocumentRange | undefined {
     this.endGeneration();
+    this.earlier?.discard();
+    return this.remove();
+  }
+
+  private remove(): DocumentRange | undefined {
     const passage = this.removeFromEditor();
     this.endRun();
     return passage;
@@ -175,9 +185,21 @@ export class TextRun {
     if (isStep) this.options.onAccepted?.({ textBefore, prose });
   }
 
+  private awaitAt(place: DocumentRange) {
+    awaitText(this.options.editor, { callId: this.callId, place, label: this.options.label });
+    this.isPlaced = true;
+  }
+
+  /** Takes back all text so far, which was reasoning. */
+  private withdraw() {
+    this.text = '';
+    this.drawnLength = 0;
+    const place = this.removeFromEditor();
+    if (place) this.awaitAt(place);
+    this.set({ words: 0 });
+  }
+
   private complete() {
-    if (!this.text.trim())
-      return this.fail(new Error(texts.translate('ai.generationControls.nothingWritten')));
     this.stopAndSave();
     this.set({ phase: 'over' });
   }
@@ -188,6 +210,10 @@ export class TextRun {
     const isKept = this.options.keepsPartialText && this.text.trim() !== '';
     if (!isKept && !this.options.isRewriting) this.removeFromEditor();
     this.set({ phase: isKept ? 'over' : 'failed', error });
+    if (this.earlier?.editor && !this.earlier.state.isHidden) {
+      this.earlier.set({ error });
+      this.remove();
+    }
     this.options.onFailed?.(error);
   }
 
@@ -207,6 +233,10 @@ export class TextRun {
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
     if (text.trim() && editor && !this.state.isHidden) {
+      if (!this.isPlaced) {
+        this.earlier?.discard();
+        this.awaitAt(this.options.findPlace(editor.state.doc)!);
+      }
       const isSaveDue = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaveDue) this.savedAt = performance.now();
       if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
@@ -298,6 +328,8 @@ export class TextRun {
     this.editor?.off('leave', this.leave);
     this.editor = null;
     removeRun(this.options.key, this);
+    if (this.earlier?.editor) addRun(this.options.key, this.earlier);
+    this.earlier = undefined;
   }
 
   private set(change: Partial<TextRunState>) {

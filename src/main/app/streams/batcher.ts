@@ -2,6 +2,7 @@ interface Chunk {
   /** The message to which the text belongs. A chat reply can consist of several messages. */
   messageId?: string;
   text: string;
+  wasAnswer?: boolean;
 }
 
 interface StreamCallbacks<Piece extends Chunk, Usage, Tool, Result> {
@@ -64,7 +65,10 @@ export function createStreamBatcher<Piece extends Chunk, Usage, Tool, Result>(
     whileRunning((chunk: Piece) => {
       if (!chunk.text) return;
       const before = text.value;
-      const isSame = before?.deliver === deliver && before.chunk.messageId === chunk.messageId;
+      const isSame =
+        before?.deliver === deliver &&
+        before.chunk.messageId === chunk.messageId &&
+        before.chunk.wasAnswer === chunk.wasAnswer;
       if (!isSame) text.flush();
       const joined = (isSame ? before.chunk.text : '') + chunk.text;
       text.set({ chunk: { ...chunk, text: joined }, deliver }, TEXT_INTERVAL_MS);

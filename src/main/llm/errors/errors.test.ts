@@ -33,6 +33,15 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
     'Ollama is not reachable at http://here. Start Ollama or check the endpoint in LLM Providers.',
   ],
   [
+    'a server with an invalid certificate',
+    'openai',
+    new TypeError('fetch failed', {
+      cause: Object.assign(new Error('self-signed certificate'), { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' }),
+    }),
+    'unknown',
+    'The certificate of the server is not valid: self-signed certificate',
+  ],
+  [
     'an unknown host name',
     'lmstudio',
     toLmStudioError(Object.assign(new Error('getaddrinfo EAI_AGAIN here'), { syscall: 'getaddrinfo' })),

@@ -1,5 +1,5 @@
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { onOneLine } from './texts';
+import { onOneLine, walk } from './texts';
 
 const MAX_LENGTH = 400;
 
@@ -18,6 +18,8 @@ export const NOT_A_MODEL_SERVER = 'A web page answers there, and no model. Check
 export const CONNECTION_LOST = 'The connection broke off before the answer was complete.';
 export const UNKNOWN_FORMAT = 'The answer has a form that no such service uses. Check the address.';
 export const ANSWER_TOO_LONG = 'The answer is longer than that of any model. Check the address.';
+const INVALID_CERTIFICATE = 'The certificate of the server is not valid:';
+export const NOTHING_WRITTEN = 'The model has written nothing. Try again, or choose another model.';
 export const ANSWER_TRUNCATED = 'The answer was cut off at the limit of the model.';
 
 /** The error for a stream that ended early. Without any event it was no answer of a model at all. */
@@ -33,8 +35,14 @@ export class IncompleteAnswerError extends SelfExplanatoryError {}
 /** Errors of the services' libraries when the response is no valid stream. */
 const INVALID_STREAM = /incomplete json segment|without sending any chunks/i;
 
+type Coded = { code?: unknown } | null | undefined;
+/** The codes with which Node refuses the certificate of a server. */
+const CERTIFICATE = /(?:^|_)CERT(?:_|$)|_LEAF_SIGNATURE$/;
+
 /** Converts an error of a service's library to the service's own message. Other errors stay as they are. */
 export function toServiceError(error: unknown): unknown {
+  const refused = [...walk(error)].find((value) => CERTIFICATE.test(String((value as Coded)?.code)));
+  if (refused) return new SelfExplanatoryError(`${INVALID_CERTIFICATE} ${(refused as Error).message}`);
   const { status, error: body, message } = (error ?? {}) as Record<string, unknown>;
   if (INVALID_STREAM.test(String(message))) return new ServiceError(UNKNOWN_FORMAT);
   if (status === undefined && !body) return error;

@@ -10,6 +10,8 @@ export interface Marker {
   /** The length of the marker at this place, null when there is none, or 'undecided' until more text has arrived. */
   lengthAt: (text: string, position: number) => number | 'undecided' | null;
   next: () => ParserState;
+  /** True for the end of reasoning that has no beginning: all text before it was reasoning. */
+  endsUnopened?: boolean;
   /** Traits that the marker reveals of an unknown model. */
   traits?: ModelTraits;
 }
@@ -62,6 +64,7 @@ const analysis: ParserState = {
 // Tags: <think> … </think> …
 
 interface Pair {
+  /** Empty when reasoning begins in the prompt, as many chat templates do it. The text then has only its end. */
   start: string;
   end: string;
 }
@@ -77,21 +80,19 @@ const PAIRS = [
 const answerTags = ['final', 'answer', 'response', 'output'].map((name) => tag(name, '[^<>]*', 'i'));
 
 export function reasoningBetween({ start, end }: Pair): ParserState {
-  const name = /^<([^\s<>]+)>$/.exec(start)?.[1];
-  const out = () => outside;
-  const outside: ParserState = {
-    to: 'output',
-    markers: [
-      { lengthAt: name ? tag(name, '(?:\\s[^<>]*)?', '') : words(start), next: () => inside },
-      // Some servers remove the opening tag but leave the closing one.
-      ...(name ? [{ lengthAt: words(end), next: out }] : []),
-    ],
-  };
+  const name = /^<\/?([^\s<>]+)>$/.exec(start || end)?.[1];
+  const opening = name ? tag(name, '(?:\\s[^<>]*)?', '') : words(start);
+  const begin = name || start ? [{ lengthAt: opening, next: () => inside }] : [];
+  const closing = { lengthAt: words(end), next: () => answer };
+  const answer: ParserState = { to: 'output', markers: name ? [...begin, closing] : begin };
   const inside: ParserState = {
     to: 'reasoning',
-    markers: [words(end), ...answerTags].map((lengthAt) => ({ lengthAt, next: out })),
+    markers: [closing, ...answerTags.map((lengthAt) => ({ ...closing, lengthAt }))],
   };
-  return outside;
+  if (!start) return { ...inside, markers: [...begin, ...inside.markers] };
+  if (!name) return answer;
+  const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '', end } } as const;
+  return { ...answer, markers: [...begin, { ...closing, endsUnopened: true, traits }] };
 }
 
 /** The start for an unknown model. Its first marker reveals the format. */
@@ -101,7 +102,7 @@ export const UNKNOWN: ParserState = {
     ...CHANNELS.markers,
     ...PAIRS.flatMap((reasoningTag) => {
       const traits = { reasoningWrapper: 'think-tag', reasoningTag } as const;
-      return reasoningBetween(reasoningTag).markers.map((marker) => ({ ...marker, traits }));
+      return reasoningBetween(reasoningTag).markers.map((marker) => ({ traits, ...marker }));
     }),
   ],
 };

@@ -7,15 +7,18 @@ function split(traits: ModelTraits, pieces: Iterable<string>) {
   const splitter = createReasoningSplitter({ traits });
   const splits = [...pieces].map((piece) => splitter.process(piece));
   splits.push(splitter.flush());
-  return {
-    output: splits.map(({ output }) => output).join(''),
-    reasoning: splits.map(({ reasoning }) => reasoning).join(''),
-    detectedTraits: splits.at(-1)!.detectedTraits,
-  };
+  const parts = { output: '', reasoning: '', detectedTraits: splits.at(-1)!.detectedTraits };
+  for (const { output, reasoning, takesOutput } of splits) {
+    if (takesOutput) [parts.output, parts.reasoning] = ['', parts.output];
+    parts.reasoning += reasoning;
+    parts.output += output;
+  }
+  return parts;
 }
 
 const harmony: ModelTraits = { reasoningWrapper: 'harmony' };
 const thinkTag: ModelTraits = { reasoningWrapper: 'think-tag' };
+const begunInPrompt: ModelTraits = { ...thinkTag, reasoningTag: { start: '', end: '</think>' } };
 const detectedTag = (name: string): ModelTraits => ({
   ...thinkTag,
   reasoningTag: { start: `<${name}>`, end: `</${name}>` },
@@ -62,7 +65,11 @@ test.each<[string, ModelTraits, string, string, string, ModelTraits?]>([
     'One </think> ',
     detectedTag('thinking'),
   ],
-  ['a closing tag without an opening one', {}, 'One</think>Two', 'OneTwo', '', detectedTag('think')],
+  ['reasoning that began in the prompt', {}, 'One</think>Two</think>', 'Two', 'One', begunInPrompt],
+  ['the same of a model with tags', thinkTag, 'One</think>Two', 'Two', 'One', begunInPrompt],
+  ['the next answer of that model', begunInPrompt, 'One</think>Two', 'Two', 'One'],
+  ['its answer with both tags', begunInPrompt, '<think>One</think>Two', 'Two', 'One'],
+  ['its answer without reasoning', begunInPrompt, 'Two', 'Two', 'Two', { reasoningTag: null }],
   ['a smaller sign in prose', {}, 'a < b, <thin ice> <think', 'a < b, <thin ice> <think', ''],
   [
     'custom tags',
@@ -79,6 +86,12 @@ test.each<[string, ModelTraits, string, string, string, ModelTraits?]>([
   expect(split(traits, [text])).toEqual(expected);
   expect(split(traits, text)).toEqual(expected);
   expect(split(traits, text.match(/.{1,7}/gs)!)).toEqual(expected);
+});
+
+test('reasoning that was cut off is no answer', () => {
+  const splitter = createReasoningSplitter({ traits: begunInPrompt });
+  expect(splitter.process('One').reasoning).toBe('One');
+  expect(splitter.flush({ isCutOff: true })).toEqual({ output: '', reasoning: '' });
 });
 
 test('only text that may begin a marker is held back', () => {

@@ -15,6 +15,8 @@ export interface Split {
   /** The answer's part of the text. */
   output: string;
   reasoning: string;
+  /** True when all that was returned as the answer before was reasoning. */
+  takesOutput?: boolean;
   /** The format of the model's reasoning, once its text has revealed it. */
   detectedTraits?: ModelTraits;
 }
@@ -22,8 +24,8 @@ export interface Split {
 /** Separates a model's reasoning from its answer while the text streams in. Each turn needs a new splitter. */
 export interface ReasoningSplitter {
   process(piece: string): Split;
-  /** Returns the text that was held back, when the turn has ended. */
-  flush(): Split;
+  /** Returns the text that was held back, when the turn has ended or was cut off. */
+  flush(options?: { isCutOff?: boolean }): Split;
 }
 
 export function createReasoningSplitter({ traits }: { traits: ModelTraits }): ReasoningSplitter {
@@ -35,8 +37,8 @@ class Splitter implements ReasoningSplitter {
   private state: ParserState;
   /** The end of the text, held back while it may be the beginning of a marker. */
   private undecidedText = '';
-  /** Text outside the channels. If no channel ever comes, it was the answer. */
-  private outsideChannels: string | null = '';
+  /** Text outside the channels, or reasoning that began in the prompt. If no marker ever comes, it was the answer. */
+  private unmarkedText: string | null = '';
   private detectedTraits: ModelTraits | undefined;
   private mayBeginWithRole: boolean;
 
@@ -56,15 +58,19 @@ class Splitter implements ReasoningSplitter {
     return this.split(this.withoutRole(text), { isEnd: false });
   }
 
-  flush(): Split {
+  flush({ isCutOff = false } = {}): Split {
     const rest = this.split(this.withoutRole(this.undecidedText), { isEnd: true });
-    const output = (this.outsideChannels ?? '') + rest.output;
-    this.outsideChannels = null;
-    return { ...rest, output };
+    const output = this.unmarkedText;
+    this.unmarkedText = null;
+    const isReasoning = this.state.to === 'reasoning';
+    if (!output || (isReasoning && isCutOff)) return rest;
+    // The model can also answer without reasoning, so its next text is not taken for it.
+    return { ...rest, output, ...(isReasoning && { detectedTraits: { reasoningTag: null } }) };
   }
 
   private split(text: string, { isEnd }: { isEnd: boolean }): Split {
     const texts = { output: '', reasoning: '', nowhere: '' };
+    let takesOutput = false;
     let from = 0;
     let position = 0;
     while (position < text.length) {
@@ -74,20 +80,31 @@ class Splitter implements ReasoningSplitter {
         texts[this.state.to] += text.slice(from, position);
         position += match.length;
         from = position;
+        if (match.marker.endsUnopened) {
+          takesOutput = true;
+          texts.reasoning = texts.output;
+          texts.output = '';
+        }
         this.enter(match.marker);
       } else position++;
     }
     texts[this.state.to] += text.slice(from, position);
     this.undecidedText = text.slice(position);
-    if (this.outsideChannels !== null) this.outsideChannels += texts.nowhere;
-    const { output, reasoning } = texts;
-    return { output, reasoning, ...(this.detectedTraits && { detectedTraits: this.detectedTraits }) };
+    const { output, reasoning, nowhere } = texts;
+    if (this.unmarkedText !== null) this.unmarkedText += nowhere + reasoning;
+    const { detectedTraits } = this;
+    return {
+      output,
+      reasoning,
+      ...(takesOutput && { takesOutput }),
+      ...(detectedTraits && { detectedTraits }),
+    };
   }
 
-  private enter({ next, traits }: Marker) {
+  private enter({ next, traits, endsUnopened }: Marker) {
     this.state = next();
-    this.outsideChannels = null;
-    if (!this.isKnown) this.detectedTraits ??= traits;
+    this.unmarkedText = null;
+    if (!this.isKnown || endsUnopened) this.detectedTraits ??= traits;
   }
 
   /** Removes the role header with which some models begin. */

@@ -1,5 +1,6 @@
 import { createContext } from 'react';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
+import { hasChangedStory } from '../../jobs/start-jobs';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
@@ -61,7 +62,14 @@ export function buildMessageActions(latest: {
 
   /** Asks the question of an answer again, in a new branch. */
   async function regenerate(answer: ChatMessage) {
-    const { messages, attempt, sendMessage } = latest.current;
+    const { messages, attempt, sendMessage, ask, translate } = latest.current;
+    const isSure =
+      !(await hasChangedStory(answer.id)) ||
+      (await ask({
+        text: translate('chat.message.repeatChanges'),
+        yes: translate('chat.thread.retryFailedSend'),
+      }));
+    if (!isSure) return;
     keepInPlace(messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user'));
     const plan = await attempt(
       () => bridge.chat.prepareAssistantRegeneration({ messageId: answer.id }),

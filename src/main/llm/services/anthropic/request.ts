@@ -1,9 +1,9 @@
 import type { MessageStreamParams, ThinkingConfigParam } from '@anthropic-ai/sdk/resources/messages/messages';
 import type { ReasoningEffort } from '#shared/records/models';
 import type { CompletionOpts, ToolSchema } from '../../generation';
+import { splitSystem } from '../../roles';
 import type { Run } from '../client';
 import { REASONING_TOKENS } from '../max-tokens';
-import { splitConversation } from '../split-conversation';
 import type { Abilities } from './abilities';
 
 /** Reasoning budgets in tokens, for models that need one. */
@@ -20,7 +20,7 @@ export function buildRequest(
   { messages, runtime, opts, tools }: Run,
   abilities: Abilities,
 ): MessageStreamParams {
-  const { system, turns } = splitConversation(messages);
+  const { system, turns } = splitSystem(messages);
   const { toolChoice } = opts;
   const reasoning = reasoningOptions(opts, abilities);
   const { thinking } = reasoning;

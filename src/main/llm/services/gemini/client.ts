@@ -16,10 +16,10 @@ import {
   parseJson,
 } from '../../errors/service-error';
 import type { CompletionOpts } from '../../generation';
+import { splitSystem } from '../../roles';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { fetchWithoutTimeout } from '../fetch-without-timeout';
 import { REASONING_TOKENS } from '../max-tokens';
-import { splitConversation } from '../split-conversation';
 import { canChat, findMaxTokens, reasoningOf, thinkingConfig } from './abilities';
 
 export class GeminiProvider implements ModelClient {
@@ -38,6 +38,7 @@ export class GeminiProvider implements ModelClient {
         answers.push({ functionResponse: { name, response, ...(call.id && { id: call.id }) } });
       }
       if (answers.length === 0) return;
+      run.tools?.beginRound();
       // Reasoning parts are signed and must go back unchanged.
       request.contents.push({ role: 'model', parts }, { role: 'user', parts: answers });
     }
@@ -75,7 +76,7 @@ type Request = GenerateContentParameters & { contents: Content[] };
 
 async function buildRequest(service: GoogleGenAI, { messages, runtime, opts, tools }: Run): Promise<Request> {
   const { connection, modelId } = runtime;
-  const { system, turns } = splitConversation(messages);
+  const { system, turns } = splitSystem(messages);
   const longest = await findMaxTokens(service, modelId, settingOf(connection, 'baseUrl'), opts.signal);
   const thinking = thinkingConfig(modelId, opts.reasoningEffort);
   const wantedTokens = opts.maxTokens && opts.maxTokens + (thinking?.includeThoughts ? REASONING_TOKENS : 0);

@@ -35,8 +35,6 @@ export class LmStudioProvider implements ModelClient {
     { messages, ...parts }: TokenEstimateRequest,
     signal: AbortSignal,
   ): Promise<TokenEstimate | undefined> {
-    // The prompt template fails without a user message.
-    if (!messages.some(({ role, content }) => role === 'user' && content.trim())) return undefined;
     return withServer(runtime, signal, async ({ llm }) => {
       const loaded = await llm.listLoaded();
       const model = loaded.find(({ modelKey, identifier }) =>

@@ -27,8 +27,9 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
     {
       ...predictionConfig(run),
       signal,
-      onRoundStart: () => {
+      onRoundStart: (round) => {
         invalidCall = undefined;
+        if (round > 0) tools?.beginRound();
       },
       onPredictionFragment: (fragment) => {
         if (isStreaming) reportFragment(fragment, run);

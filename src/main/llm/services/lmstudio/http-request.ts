@@ -1,6 +1,7 @@
 import { settingOf } from '#shared/models/settings';
 import { normalizeEndpoint } from '../../connecting/addresses';
 import { errorTextOf, ServiceError } from '../../errors/service-error';
+import { splitSystem } from '../../roles';
 import type { Access, Run } from '../client';
 import { fetchWithoutTimeout } from '../fetch-without-timeout';
 import { maxTokensOf } from '../max-tokens';
@@ -44,12 +45,11 @@ export async function generateOverHttp(run: Run): Promise<void> {
 
 function buildRequest(run: Run) {
   const { messages, runtime, opts, isStreaming } = run;
-  const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
-  const turns = messages.filter(({ role }) => role !== 'system').map(({ content }) => content);
+  const { system, turns } = splitSystem(messages);
   return {
     model: runtime.modelId,
-    input: turns.length > 1 ? turns.map((content) => ({ type: 'message', content })) : (turns[0] ?? ''),
-    system_prompt: system.join('\n').trim() || undefined,
+    input: turns[0]!.content,
+    system_prompt: system,
     stream: isStreaming,
     store: false,
     temperature: opts.temperature,

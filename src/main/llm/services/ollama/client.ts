@@ -6,7 +6,6 @@ import {
   errorTextOf,
   IncompleteAnswerError,
   parseJson,
-  SelfExplanatoryError,
   ServiceError,
   UNKNOWN_FORMAT,
 } from '../../errors/service-error';
@@ -17,8 +16,6 @@ import { outputFormatOf } from '../structured-output';
 import { contextFor, LoadedContexts } from './context';
 import { contextLengthIn, describeOllamaModel, fetchOllamaModelDetails } from './details';
 import { requestOllama } from './server';
-
-const MAX_TURNS = 8;
 
 interface Call {
   function: { name: string; arguments?: Record<string, unknown> };
@@ -42,7 +39,7 @@ export class OllamaProvider implements ModelClient {
     const conversation: Turn[] = [...run.messages];
     const request = await buildRequest(run, this.contexts);
     let calls = 0;
-    for (let turn = 0; turn < MAX_TURNS; turn++) {
+    for (;;) {
       const chatRequest = request(conversation);
       const answer = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', chatRequest));
       this.contexts.record(run.runtime, chatRequest.body.options.num_ctx);
@@ -54,10 +51,8 @@ export class OllamaProvider implements ModelClient {
         const { text } = await run.tools.call(call);
         conversation.push({ role: 'tool', tool_name: tool.name, content: text });
       }
+      run.tools.beginRound();
     }
-    throw new SelfExplanatoryError(
-      `Ollama exceeded the maximum number of tool-calling turns: one reply has ${MAX_TURNS} rounds. What it has changed stands, and one undo takes it back.`,
-    );
   }
 
   async listModels(access: Access, signal: AbortSignal): Promise<ListedModel[]> {

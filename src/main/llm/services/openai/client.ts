@@ -22,6 +22,7 @@ export class OpenAiProvider implements ModelClient {
       for (;;) {
         const input = await runCalls(response, run);
         if (input.length === 0) return;
+        run.tools?.beginRound();
         request = { ...request, input, previous_response_id: response.id };
         response = await readTurn(service, request, run);
       }

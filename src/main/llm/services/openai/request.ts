@@ -2,6 +2,7 @@ import type { ResponseCreateParamsBase } from 'openai/resources/responses/respon
 import type { LlmMessage } from '#shared/records/generation';
 import { definedFields } from '../../../records/patches';
 import type { CompletionOpts } from '../../generation';
+import { splitSystem } from '../../roles';
 import type { Run } from '../client';
 import { maxTokensOf } from '../max-tokens';
 import { describeTool } from './strict-tools';
@@ -12,11 +13,11 @@ export function buildRequest(run: Run): ResponseCreateParamsBase {
   const { temperature, top_p, verbosity, customOpts = {} } = opts;
   const { reasoning = {}, ...customFields } = customOpts;
   const { supportsReasoningEffort: canReason } = runtime.traits;
-  const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
+  const { system, turns } = splitSystem(messages);
   return {
     model: runtime.modelId,
-    instructions: system.join('\n').trim() || undefined,
-    input: messages.filter(({ role }) => role !== 'system').map(asItem),
+    instructions: system,
+    input: turns.map(asItem),
     max_output_tokens: maxTokensOf(run),
     // Reasoning models refuse a temperature.
     ...(canReason

@@ -24,10 +24,10 @@ export async function readTurn(
     ? await readStream(await responses.create({ ...request, stream: true }, { signal }), report)
     : await responses.create({ ...request, stream: false }, { signal });
   if (!isStreaming) reportWhole(response, report);
-  report.endTurn();
   const { input_tokens, output_tokens, total_tokens } = response.usage ?? {};
   report.usage({ promptTokens: input_tokens, predictedTokens: output_tokens, totalTokens: total_tokens });
   assertFinished(response);
+  report.endTurn();
   return response;
 }
 
