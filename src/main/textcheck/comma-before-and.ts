@@ -36,7 +36,9 @@ export function findCommaBeforeAndFindings(
     if (cannotBeVerb.test(next)) continue;
     // A repeated word, as in "He ran and ran and she followed."
     if (before.endsWith(` ${first} and `)) continue;
-    if (isCompoundSubject(before, first, subject)) continue;
+    const clause = clauseBefore(before);
+    if (opensSubordinateClause.test(clause[0] ?? first) || isCompoundSubject(clause, first, subject))
+      continue;
     const end = index + `${first} and`.length;
     const { fromPos, toPos } = annotation?.mapSpan(index, end) ?? { fromPos: index, toPos: end };
     const isKnown = earlierFindings.some(
@@ -72,19 +74,31 @@ const determiner = /^(?:the|a|an|my|your|his|her|its|our|their|this|that|these|t
 const clauseOpener =
   /^(?:when|while|that|if|as|because|until|before|after|since|though|although|where|what|how|why|who|whom|which|and|but|or|so|then|than|with|between|of|for|to|from|like|by|about|at|now|once)$/i;
 
+/** The "and" in such a clause joins its parts, as in "If she came and he left, nobody would know." */
+const opensSubordinateClause =
+  /^(?:when|whenever|while|if|as|because|until|before|after|since|though|although|once|unless|where|wherever|what|whatever|how|why|whether)$/i;
+/** Verbs before a clause without "that", as in "He knew the boy and Mary were lost." */
+const takesClause =
+  /^(?:thought|knew|said|believed|hoped|wished|felt|realised|realized|saw|heard|found|swore|feared|guessed)$/;
+
+/** The words since the last mark. Only the last ones are read, because the text before may be long. */
+const clauseBefore = (before: string): string[] =>
+  before
+    .slice(-200)
+    .split(/[^\p{L}\p{N}'’ -]/u)
+    .at(-1)!
+    .split(/ +/)
+    .filter(Boolean);
+
 /** Whether "and" joins two parts of one subject, as in "Tom and Mary", "you and I" or "my old mother and I". */
-function isCompoundSubject(before: string, first: string, subject: string): boolean {
+function isCompoundSubject(words: string[], first: string, subject: string): boolean {
   if (/^\p{Lu}/u.test(first) && /^[A-Z]/.test(subject)) return true;
   if (person.test(first) && /^[A-Z]./.test(subject)) return true;
   if (pronoun.test(first)) return true;
-  // Only the last words are read, because the text before may be long.
-  const clause = before
-    .slice(Math.max(0, before.length - 80))
-    .split(/[^\p{L}\p{N}'’ -]/u)
-    .at(-1)!;
-  const words = clause.trim().split(/ +/).filter(Boolean);
   // A noun with its article begins the subject when it begins the clause, as in "When my old mother and I arrived".
   const article = words.findLastIndex((word, index) => index >= words.length - 3 && determiner.test(word));
-  if (article === -1 || [...words.slice(-2), first].some(isVerb)) return false;
+  if (article === -1) return false;
+  if (takesClause.test(words[article - 1] ?? '')) return true;
+  if ([...words.slice(-2), first].some(isVerb)) return false;
   return article === 0 || clauseOpener.test(words[article - 1]!);
 }

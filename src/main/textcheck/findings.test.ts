@@ -56,6 +56,8 @@ it.each([
   ['She loved the sea and Tom at first sight.', undefined],
   ['The wall got bigger and bigger and Mary swore.', undefined],
   ['When my old mother and I came, it rained.', undefined],
+  ['If she came and he left, nobody would know.', undefined],
+  ['He knew the boy and Mary were lost.', undefined],
 ])('finds a missing comma before "and": %s', (text, marked) => {
   const found = findCommaBeforeAndFindings({ locale: 'en-GB', rawText: text, checkedText: text });
   expect(found.map((one) => [one.text, one.replacement])).toEqual(
