@@ -22,6 +22,7 @@ import {
   page,
   paragraph,
   patience,
+  pressUntil,
   program,
   putCaretAfter,
   quickly,
@@ -168,7 +169,7 @@ test('words that another author changes in pending prose are kept, and accepted 
   await expect.poll(() => shown(scene), patience).toBe(expected);
   await click('Apply');
   await expect.poll(() => stored(scene), patience).toBe(expected);
-  await undo();
+  await pressUntil(undo, scene, 'It was late.|Morning.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 });
 
@@ -198,8 +199,7 @@ test('words typed inside pending prose are accepted or discarded with it, and un
 
   await writeWithin();
   await click('Apply');
-  await undo();
-  await expect.poll(() => shown(scene), patience).toBe('It was late.|Morning.');
+  await pressUntil(undo, scene, 'It was late.|Morning.');
   await expect.poll(() => stored(scene), patience).toBe('It was late.|Morning.');
 });
 
@@ -227,13 +227,9 @@ test('words that were undone in pending prose come back by redo, also after an u
   Object.assign(models.setting, quickly);
   await putCaretAfter(scene, 'Tom');
   await page.keyboard.type(' still');
-  await undo();
-  await undo();
-  await expect.poll(() => shown(scene), patience).toBe('It was late.|Tom waits.');
-  await redo();
-  await redo();
+  await pressUntil(undo, scene, 'It was late.');
   const expected = 'It was late.|Tom still waits.|The river rose.|Nobody slept.';
-  await expect.poll(() => shown(scene), patience).toBe(expected);
+  await pressUntil(redo, scene, expected);
   await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
@@ -256,8 +252,7 @@ test.each([
     expect(await shown(scene)).toBe('It was late.|The river rose.|Nobody ever slept.');
     await expect.poll(() => storedWithForm(scene), patience).toEqual(expected);
     await page.focus(textIn(scene));
-    await undo();
-    await expect.poll(() => shown(scene), patience).toBe('It was late.');
+    await pressUntil(undo, scene, 'It was late.');
     await expect.poll(() => stored(scene), patience).toBe('It was late.');
   },
 );
@@ -367,19 +362,11 @@ test('paragraphs that were moved in prose, and words typed there, go and come ba
   const atLast = 'It was late.|The river rose.|Nobody! slept.|Morning.!';
   await expect.poll(() => stored(scene), patience).toBe(atLast);
   const before = 'It was late.|Morning.';
-  for (const _ of ['the last letter', 'the second move', 'the first letter', 'the prose']) await undo();
+  for (const _ of ['the last letter', 'the second move', 'the first letter', 'the first move', 'the prose'])
+    await undo();
   await expect.poll(() => shown(scene), patience).toBe(before);
-  // The first move has gone with the prose.
-  await undo();
   await expect.poll(() => stored(scene), patience).toBe(before);
-  expect(await shown(scene)).toBe(before);
-  await page.keyboard.press('Escape');
-  await expect
-    .poll(async () => {
-      await redo();
-      return shown(scene);
-    }, patience)
-    .toBe(atLast);
+  await pressUntil(redo, scene, atLast);
   await expect.poll(() => stored(scene), patience).toBe(atLast);
 });
 

@@ -25,6 +25,7 @@ import {
   page,
   paragraph,
   patience,
+  pressUntil,
   program,
   putCaretAfter,
   quickly,
@@ -76,9 +77,9 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
     await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
   }
   expect(await shown(scene)).toBe(changed);
-  // The history has one step for the kept rewrite, and two for the discarded one, which undo brings back.
+  // The history has one step for the kept rewrite, and three for the discarded one, which undo brings back.
   const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
-  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(3);
+  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(4);
   await page.focus(textIn(scene));
   await undo();
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
@@ -128,6 +129,35 @@ test('words typed in a rewrite are saved while it is being written, and the old 
   await expect.poll(() => stored(scene), patience).toBe('It was late again.');
 });
 
+test('what a model writes after the first change of the writer follows when it is complete, as an undo step', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  Object.assign(models.setting, {
+    pace: 300,
+    play: () => ({ text: 'The river rose. Nobody slept. Ann came.' }),
+  });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await selectCold(scene);
+  await rewriteSelection();
+  await expect.poll(() => shown(scene), patience).toContain('The river');
+  await putCaretAfter(scene, 'The');
+  await page.keyboard.type('!');
+  const changed = await shown(scene);
+  await rewriteButton('Apply').wait();
+  const whole = 'It was late The! river rose. Nobody slept. Ann came..';
+  expect(await shown(scene)).toBe(whole);
+  expect(changed.length).toBeLessThan(whole.length);
+  const states = [changed, changed.replace('!', ''), 'It was late and cold.'];
+  for (const state of states) {
+    await undo();
+    await expect.poll(() => shown(scene), patience).toBe(state);
+  }
+  for (const state of [...states.slice(0, -1).reverse(), whole]) {
+    await redo();
+    await expect.poll(() => shown(scene), patience).toBe(state);
+  }
+  await expect.poll(() => stored(scene), patience).toBe(whole);
+});
+
 test('a writer in the title of a section goes on in the text when the section is discarded with its rewrite', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await rewriteScene();
@@ -155,7 +185,13 @@ test('undo brings back the old passage of an edited rewrite after the page was l
   await expect.poll(() => stored(scene), patience).toBe(edited);
   await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
   await page.waitForSelector(textIn(scene));
-  for (const [press, expected] of [[undo, 'It was late.'] as const, [redo, edited] as const]) {
+  const unedited = 'The river rose.|Nobody slept.';
+  for (const [press, expected] of [
+    [undo, unedited],
+    [undo, 'It was late.'],
+    [redo, unedited],
+    [redo, edited],
+  ] as const) {
     await page.focus(textIn(scene));
     await press();
     await expect.poll(() => stored(scene), patience).toBe(expected);
@@ -274,7 +310,7 @@ test('a writer who leaves before a rewrite has begun can ask for it again', asyn
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
 });
 
-test('undo and redo of words in and beside a pending rewrite lead back and forth, and no further', async () => {
+test('undo and redo of words in and beside a rewrite lead back and forth, also past the rewrite', async () => {
   const scene = await open(paragraph('It was late.', 'a'), paragraph('Morning.', 'b'));
   const { content } = await call<Scene>('scenes.getOne', scene);
   await call('sceneRevisions.create', { sceneId: scene, content });
@@ -294,12 +330,12 @@ test('undo and redo of words in and beside a pending rewrite lead back and forth
     await undo();
     await shows(state);
   }
-  // One undo too many has nothing to do.
-  await undo();
   for (const state of states.slice(1)) {
     await redo();
     await shows(state);
   }
+  await pressUntil(undo, scene, 'It was late.|Morning.');
+  await pressUntil(redo, scene, states.at(-1)!);
 });
 
 test('undo restores a deleted pending rewrite with its buttons, even after another request', async () => {
@@ -602,7 +638,7 @@ test('the rewrite of a note is one undo step', async () => {
 });
 
 test.each(['notes', 'loreEntries'] as const)(
-  'a rewrite that the writer has changed is one undo step, however long the model goes on: %s',
+  'a rewrite that the writer changes while the model goes on is one undo step, and their words are the next: %s',
   async (records) => {
     Object.assign(models.setting, slowly);
     onTestFinished(() => void Object.assign(models.setting, quickly));
@@ -614,14 +650,10 @@ test.each(['notes', 'loreEntries'] as const)(
     await page.keyboard.press('ArrowRight');
     await page.keyboard.type('ever');
     await expect.poll(note, patience).toContain('Teverhe river');
-    const { length } = await note();
-    await expect.poll(note, patience).toMatch(new RegExp(`^.{${length + 60}}`));
-    const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
-    expect(steps.filter(({ actionType }) => /content|update/.test(actionType))).toHaveLength(2);
+    await undo();
+    await expect.poll(note, patience).toMatch(/^The river rose\./);
     await undo();
     await expect.poll(note, patience).toBe('Ask the miller. Soon.');
-    await rewriteButton('Stop').click();
-    await rewriteButton('Discard').click();
   },
 );
 

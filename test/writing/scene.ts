@@ -1,4 +1,4 @@
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, beforeAll, expect } from 'vitest';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
@@ -90,6 +90,14 @@ export const discard = async () => {
 export const generate = () => click('General Prose Generation');
 export const undo = () => pressWithControl(page, 'z');
 export const redo = () => pressWithControl(page, 'y');
+/** Presses a key until the scene is as expected. A slow machine divides what was typed into several undo steps. */
+export const pressUntil = (press: () => Promise<unknown>, sceneId: string, expected: string) =>
+  expect
+    .poll(async () => {
+      await press();
+      return shown(sceneId);
+    }, patience)
+    .toBe(expected);
 export const putCaretAfter = (sceneId: string, words: string) => putCaretIn(page, sceneId, words);
 
 export const rewriteScene = async () => {

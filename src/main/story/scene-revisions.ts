@@ -54,9 +54,8 @@ export class SceneRevisionsModel extends RecordModel<
 > {
   /** The latest revision of a novel. Further changes of the same group replace it. */
   private lastSnapshot: { groupId: string; id: string } | undefined;
-  /** The scenes with text that is in no revision yet. The value is that text, or undefined for the stored text. */
-  private readonly typedTexts = new Map<string, EditorDocument | undefined>();
-  private readonly textsWithoutRewriting = new Map<string, EditorDocument>();
+  /** The scenes with text that is in no revision yet. */
+  private readonly typedTexts = new Set<string>();
 
   constructor(
     db: Database,
@@ -185,32 +184,19 @@ export class SceneRevisionsModel extends RecordModel<
 
   /**
    * Notes that the scene was typed in. `storeTyped` stores a revision when the writer pauses, leaves or changes
-   * something else: of this text, if there is one, or else of the stored text.
+   * something else.
    */
-  noteTyping(sceneId: string, text?: EditorDocument): void {
+  noteTyping(sceneId: string): void {
     // The scene moves to the end of the list, so that its revision is the newest and is undone first.
     this.typedTexts.delete(sceneId);
-    this.typedTexts.set(sceneId, text);
-  }
-
-  /** Notes the text without a rewriting that the writer has changed but not accepted, if the stored one has it. */
-  noteRewriting(sceneId: string, textWithout: EditorDocument | undefined): void {
-    if (textWithout) this.textsWithoutRewriting.set(sceneId, textWithout);
-    else this.textsWithoutRewriting.delete(sceneId);
-  }
-
-  /** Stores a revision before an undo or redo in the editor. A rewriting that waits for a decision is no part of it. */
-  storeBeforeStep(sceneId: string): void {
-    const content = this.textsWithoutRewriting.get(sceneId);
-    if (content) this.create({ sceneId, content }, { isLate: true });
-    else this.storePresent(sceneId);
+    this.typedTexts.add(sceneId);
   }
 
   storeTyped(): { success: true } {
-    for (const [sceneId, text] of this.typedTexts) {
+    for (const sceneId of this.typedTexts) {
       // The scene may have been deleted since, together with its novel.
       if (readSceneJson(this.db, sceneId) === undefined) this.typedTexts.delete(sceneId);
-      else this.create({ sceneId, content: text ?? this.getCurrentText(sceneId) });
+      else this.create({ sceneId, content: this.getCurrentText(sceneId) });
     }
     return { success: true };
   }

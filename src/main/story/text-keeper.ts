@@ -77,8 +77,7 @@ export class SceneTextKeeper {
     const isUnknownStep = step && !this.editorSync.isMoving(scene.id);
     if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.storeTyped();
     // A text from before the program started may be in no revision, because the last run may have crashed.
-    if (replacesOthers || !textDate) this.revisions.storePresent(scene.id, options);
-    else if (isUnknownStep) this.revisions.storeBeforeStep(scene.id);
+    if (replacesOthers || !textDate || isUnknownStep) this.revisions.storePresent(scene.id, options);
     if (!textDate) this.revisions.storeEmptyStart(scene);
     return isUnseen ? this.joinWithStored(content, edit, stored) : asTyped(content);
   }
@@ -122,17 +121,15 @@ export class SceneTextKeeper {
    */
   addToHistory(sceneId: string, content: Text, edit: TextEdit, options: MutationOptions): void {
     const { knownDate, step, applied } = edit;
-    const textForRevision = edit.textForRevision as EditorDocument | undefined;
-    this.revisions.noteRewriting(sceneId, textForRevision);
     const direction = this.editorSync.stop(sceneId);
     // Null: the undo or redo has stopped at a text that has a revision, though perhaps with other paragraph ids.
-    if (step && direction === null) this.revisions.replaceCurrent(sceneId, textForRevision ?? content);
-    else if (step) this.revisions.storeEditorStep(sceneId, textForRevision ?? content, direction ?? step);
+    if (step && direction === null) this.revisions.replaceCurrent(sceneId, content);
+    else if (step) this.revisions.storeEditorStep(sceneId, content, direction ?? step);
     else if (applied) {
       const { source, undoGroupId: __undoGroupId } = applied;
       this.revisions.create({ sceneId, content, source, __undoGroupId }, { applied });
     } else if (options.source === 'chat_tool')
       this.revisions.create({ sceneId, content, source: 'ai' }, options);
-    else if (knownDate) this.revisions.noteTyping(sceneId, textForRevision);
+    else if (knownDate) this.revisions.noteTyping(sceneId);
   }
 }

@@ -21,11 +21,6 @@ export const TextEdit = z.object({
   applied: AppliedChange.nullish(),
   /** Set for a text of a model that arrives while the writer does something else. They can still redo what they undid. */
   isLate: z.boolean().optional(),
-  /**
-   * The text for the next revision, if it differs from the saved one. A rewriting that the writer has edited is saved
-   * before they accept it, and becomes part of the history only then.
-   */
-  textForRevision: z.unknown().optional(),
 });
 export type TextEdit = z.infer<typeof TextEdit>;
 

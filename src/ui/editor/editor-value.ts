@@ -11,7 +11,7 @@ import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { idTransaction } from './block-ids';
 import { isHistory } from './library-internals';
-import { asShownIn, documentToSave, externalChange, holdsPendingText } from './pending-text-plugin';
+import { asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
 export type EditorValue = EditorDocument | string | null | undefined;
@@ -94,20 +94,20 @@ export function mergeChanges(
   const tr = externalChange(view.state, merge, isUndo);
   if (!tr.docChanged) return isWhole;
   view.dispatch(tr);
-  // The old steps would lead to texts that nobody has written. But only they have what the writer has typed and undone in
-  // a pending text of a model.
-  if (!holdsPendingText(editor.state)) forgetHistory(editor);
+  // The old steps would lead to texts that nobody has written.
+  forgetHistory(editor);
   return isWhole;
 }
 
 /**
- * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs.
+ * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs. Nothing
+ * is drawn, because an input method may be writing in the text.
  */
 export function forgetHistory(editor: Editor) {
   const { state, view } = editor;
   const { plugins } = state;
   const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
-  view.updateState(state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins: [...plugins] }));
+  view.state = state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins });
   editor.emit('forget', { editor });
 }
 

@@ -385,7 +385,7 @@ describe('a text that a model writes', () => {
         workbench.models.awaitText(workbench.cards[0]!.editor!, { callId: 'call', ...options }),
       waiting,
     );
-  const end = (method: 'endText' | 'acceptText' | 'removeText') =>
+  const end = (method: 'endText' | 'acceptText' | 'closeText' | 'removeText') =>
     page.evaluate((name) => void workbench.models[name](workbench.cards[0]!.editor!, 'call'), method);
   const stored = () =>
     page.evaluate(() => {
@@ -456,6 +456,7 @@ describe('a text that a model writes', () => {
     expect((await stored()).join('|')).toMatch(/Mine\.\|It rose\.$/);
     const count = await changes();
     await end('acceptText');
+    await end('closeText');
     expect(await html()).not.toContain('data-ai-call');
     expect(await changes()).toBe(count + 1);
   });
@@ -468,20 +469,6 @@ describe('a text that a model writes', () => {
     await end('removeText');
     await type('!');
     expect(await plainText()).toBe('One.!|Two.');
-  });
-
-  test('leaves the caret in place when it is accepted as an undo step', async () => {
-    await open({ value: doc(paragraph('The river rose slowly.', 'a'), paragraph('Last.', 'b')) });
-    await begin({ place: place(11, 15) });
-    await write('stood.', 'Nobody came');
-    await withEditor((editor) => editor.commands.setTextSelection(25));
-    await page.evaluate(
-      () => void workbench.models.acceptText(workbench.cards[0]!.editor!, 'call', { isOwnStep: true }),
-    );
-    await type('!');
-    expect(await plainText()).toBe('The river stood.|Nobody! came slowly.|Last.');
-    await press('Control+z', 'Control+z');
-    expect(await plainText()).toBe('The river rose slowly.|Last.');
   });
 
   test('stays in place when an undo of the story changes the text around it', async () => {

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { closeHistory, isHistoryTransaction } from '@tiptap/pm/history';
+import { isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, Transform } from '@tiptap/pm/transform';
@@ -39,7 +39,7 @@ import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from 
  * 2. Each text keeps the content that it has replaced. So the document can be read without it at any time, for example to
  *    save it, and another author's changes can be made there.
  * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
- * 4. The writer's first change in a rewriting makes it their text, also while the model goes on. `isSaved` says what follows.
+ * 4. The writer's first change in a text accepts it, as it was before that change. Its frame stays, as a help to discard it.
  * 5. What the writer hides from models stays hidden: if they hide a part of one version, all of the other is hidden too.
  */
 
@@ -51,7 +51,7 @@ interface AwaitedText {
   label?: string;
 }
 
-/** The texts of models in one editor that the writer has not accepted yet. */
+/** The texts of models in one editor whose frames are open. */
 interface PendingState {
   awaited: readonly AwaitedText[];
   texts: readonly PendingText[];
@@ -66,8 +66,10 @@ const nothingPending: PendingState = { awaited: [], texts: [], acceptedParts: []
 /** The key of the state. A transaction changes those fields of it that its meta value has. */
 const pendingTexts = new PluginKey<PendingState>('pendingTexts');
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
+/** The texts that wait for the writer's decision. */
+const waitingIn = (state: EditorState) => pendingIn(state).texts.filter(({ isAccepted }) => !isAccepted);
 
-export const PendingTexts = pluginExtension<PendingState>('pendingTexts', (editor) => ({
+export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
   key: pendingTexts,
   state: {
     init: () => nothingPending,
@@ -77,13 +79,6 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', (edito
     },
   },
   appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
-  view: () => ({
-    update({ state }, before) {
-      if (state.doc === before.doc || !savesRewriting(state) || savesRewriting(before)) return;
-      // The host has not saved the writer's change yet, so this is the old passage.
-      editor.emit('keepStep', { editor });
-    },
-  }),
   props: {
     decorations: (state) =>
       DecorationSet.create(
@@ -92,7 +87,16 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', (edito
       ),
     transformPasted: (slice, view) => (view.dragging?.move ? slice : asOwnWords(slice)),
   },
-}));
+})).extend({
+  dispatchTransaction({ transaction, next }) {
+    const { editor } = this;
+    const isByWriter = transaction.getMeta('addToHistory') !== false && !isByModel(transaction);
+    if (transaction.docChanged && isByWriter && !isHistoryTransaction(transaction))
+      for (const text of waitingIn(editor.state))
+        if (isChanged(transaction.doc, text)) editor.emit('changeText', { editor, callId: text.callId });
+    next(transaction);
+  },
+});
 
 /** Moves a place with the text around it. A place for new text stays behind the words before it. */
 function mapPlace(awaited: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
@@ -270,7 +274,8 @@ export function showText(
   const end = place?.to ?? wordsOf(state.doc, callId)?.to;
   if (state.selection.empty && state.selection.head === end)
     tr.setSelection(Selection.near(tr.doc.resolve(wordsOf(tr.doc, callId)!.to), -1));
-  const change = asModelChange(tr, { ...others, texts: [...others.texts, text] });
+  const shown = { ...text, isAccepted: isAccepted(state, callId) };
+  const change = asModelChange(tr, { ...others, texts: [...others.texts, shown] });
   view.dispatch(change.setMeta('preventUpdate', !isSaveDue));
   return true;
 }
@@ -342,9 +347,22 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
   else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
-/** Accepts a text. Returns the document without it. */
-export function acceptText(editor: Editor, callId: string, { isOwnStep = false, isPart = false } = {}): Node {
+/** Makes a text the writer's, and reports the document with it. The text stays marked until `closeText`. */
+export function acceptText(editor: Editor, callId: string) {
   const { state, view } = editor;
+  const texts = pendingIn(state).texts.map((text) =>
+    text.callId === callId ? { ...text, isAccepted: true } : text,
+  );
+  // Nothing is drawn. An input method may be writing the first change, and would lose its letters.
+  view.state = state.apply(asModelChange(state.tr, { texts }));
+  endText(editor);
+}
+
+export const isAccepted = (state: EditorState, callId: string): boolean =>
+  pendingIn(state).texts.some((text) => text.callId === callId && text.isAccepted);
+
+/** Removes the marks of an accepted text. Those of a part stay until `endRewritingInParts`. */
+export function closeText({ state, view }: Editor, callId: string, isPart = false) {
   const { texts, acceptedParts } = pendingIn(state);
   const { tr } = state;
   const pending = {
@@ -354,23 +372,21 @@ export function acceptText(editor: Editor, callId: string, { isOwnStep = false, 
   removeMarks(tr, [...pending.texts, ...pending.acceptedParts]);
   const mark = state.schema.marks.aiInteraction!.create({ callId });
   if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, mark);
-  if (!isOwnStep) view.dispatch(asModelChange(tr, pending));
-  else {
-    // The undo history has no step for pending text. The text is removed and comes back in a step of its own.
-    removeText(editor, callId);
-    const step = closeHistory(editor.state.tr).setMeta(byModel, true);
-    replaceChangedParts(step, tr.doc);
-    view.dispatch(step.setSelection(Selection.fromJSON(step.doc, state.selection.toJSON())));
-  }
-  return acceptedDocument(state);
+  view.dispatch(asModelChange(tr, pending));
 }
 
-/** The accepted parts of a rewriting, and the document without them; null if there are none. */
-export function readAcceptedParts(state: EditorState): { textBefore: Node; prose: string } | null {
+/**
+ * The accepted parts of a rewriting, and the document without them; null if there are none. The frame of the last one may
+ * still be open.
+ */
+export function readAcceptedParts(state: EditorState, openCallId?: string) {
   const { texts, acceptedParts } = pendingIn(state);
-  const prose = acceptedParts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
+  const open = texts.filter(({ callId, isAccepted }) => isAccepted && callId === openCallId);
+  const parts = [...acceptedParts, ...open];
+  const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
   if (!prose.length) return null;
-  return { textBefore: withoutPending(state.doc, [...texts, ...acceptedParts]), prose: prose.join('\n\n') };
+  const textBefore = withoutMarks(withoutPending(state.doc, [...waitingIn(state), ...parts]));
+  return { textBefore, prose: prose.join('\n\n') };
 }
 
 /** Ends a rewriting that arrived in parts. */
@@ -383,37 +399,13 @@ export function endRewritingInParts({ view, isDestroyed }: Editor) {
   view.dispatch(asModelChange(tr, { acceptedParts: [] }));
 }
 
-/** The document without pending texts, as revisions keep it. One of them can be included, as if it were accepted. */
-export const acceptedDocument = (state: EditorState, includedCallId?: string): Node => {
-  const others = pendingIn(state).texts.filter(({ callId }) => callId !== includedCallId);
-  return withoutMarks(withoutPending(state.doc, others));
-};
+/** The document without the texts that wait for a decision, as revisions keep it. */
+export const acceptedDocument = (state: EditorState): Node =>
+  withoutMarks(withoutPending(state.doc, waitingIn(state)));
 
-/**
- * Decides which version of a text is saved. New text is saved as it grows. A rewritten passage is saved in its old form until
- * the writer accepts or changes the new one. With their first change in it, the new one takes its place, and the old one goes
- * into a revision.
- */
-const isSaved = ({ doc }: EditorState, text: PendingText): boolean =>
-  !isRewriting(text) || isChanged(doc, text);
-
-const unsavedTexts = (state: EditorState): PendingText[] =>
-  pendingIn(state).texts.filter((text) => !isSaved(state, text));
-
-/** The document to be saved. New text stays marked until the writer has decided. */
-export function documentToSave(state: EditorState): Node {
-  const newTexts = pendingIn(state).texts.filter((text) => !isRewriting(text));
-  return withoutMarks(withoutPending(state.doc, unsavedTexts(state)), newTexts);
-}
-
-/** Whether the document to be saved has a rewriting that the writer has not accepted. Revisions leave it out. */
-export const savesRewriting = (state: EditorState): boolean =>
-  pendingIn(state).texts.some((text) => isRewriting(text) && isSaved(state, text));
-
-/** Whether the writer has changed a text that still exists. */
-export const isEditedByWriter = (state: EditorState, callId: string): boolean =>
-  piecesOf(state.doc, callId).length > 0 &&
-  pendingIn(state).texts.some((text) => text.callId === callId && isChanged(state.doc, text));
+/** The document to be saved. New text is saved as it grows, with its marks; a rewritten passage stays as it was. */
+export const documentToSave = (state: EditorState): Node =>
+  withoutMarks(withoutPending(state.doc, waitingIn(state).filter(isRewriting)), waitingIn(state));
 
 /** Removes the marks of texts that are not pending here from a stored document, to compare it with the editor's. */
 export const asShownIn = (state: EditorState, stored: Node): Node =>
@@ -423,7 +415,7 @@ export const holdsPendingText = (state: EditorState): boolean => pendingIn(state
 
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. The change is made in the
- * document as it is saved: unsaved texts are taken out before it and put back afterwards. `isUndo` ends the rewriting of a
+ * document as it is saved: rewritings are taken out before it and put back afterwards. `isUndo` ends the rewriting of a
  * passage that the change concerns, or the writer would not see what they have undone.
  */
 export function externalChange(
@@ -435,7 +427,7 @@ export function externalChange(
   const { texts } = pendingIn(state);
   const next = new Transform(state.doc);
   removeMarks(next, texts);
-  const changed = changeAround(next, unsavedTexts(state), () => change(next), isUndo);
+  const changed = changeAround(next, waitingIn(state).filter(isRewriting), () => change(next), isUndo);
   // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
   replaceChangedParts(tr, next.doc);
   // Words that others add behind the caret must not tear the word apart that the writer is typing.

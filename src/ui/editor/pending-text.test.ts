@@ -19,7 +19,7 @@ import {
   restoreOriginal,
   withoutPending,
 } from './pending-text';
-import { acceptText, pendingWords } from './pending-text-plugin';
+import { closeText, pendingWords } from './pending-text-plugin';
 import type { DocumentRange } from './transactions';
 
 const schema = editorSchemas.scene;
@@ -167,17 +167,6 @@ test('a model continues after words that the writer has changed', () => {
   expect(textOf(tr.doc)).toContain('It  "quickly" and fell. / Then / The river');
   restoreOriginal(tr, text);
   expect(tr.doc.toJSON()).toEqual(scene.toJSON());
-});
-
-test('a change that the writer undoes while the model goes on is none', () => {
-  const tr = new Transform(scene);
-  const text = beginText(tr, places['a whole paragraph']!, 'call', written('It rose.\n\nNobody sp')!);
-  const { to } = find(tr.doc, 'rose');
-  tr.insert(to, schema.text('+', tr.doc.resolve(to).marks()));
-  const longer = continueText(tr, text, written('It rose.\n\nNobody spoke.\n\nThen')!);
-  expect(isChanged(tr.doc, longer)).toBe(true);
-  tr.delete(to, to + 1);
-  expect(isChanged(tr.doc, longer)).toBe(false);
 });
 
 test('a section that the writer has made of a part stays while the model goes on, and is a change of the text', () => {
@@ -480,7 +469,7 @@ test('20,000 paragraphs of a model can be read after each letter, and accepted a
   };
   const start = performance.now();
   expect(pendingWords(state, 'call')).toBe(lines.join('\n\n'));
-  acceptText({ state, view: { dispatch } } as unknown as Editor, 'call');
+  closeText({ state, view: { dispatch } } as unknown as Editor, 'call');
   const duration = performance.now() - start;
   expect(piecesOf(accepted, 'call')).toEqual([]);
   // A busy machine needs a small part of this. It would take much longer if the time grew with the square of the length.

@@ -12,15 +12,17 @@ import { changedRanges, type DocumentRange } from './transactions';
  */
 export interface PendingText {
   callId: string;
+  /** Set when it is the writer's. It stays marked until its frame closes, because they can still discard it. */
+  isAccepted?: boolean;
   /** The content that stood in its place, and returns when it is discarded. */
   original: Slice;
   /** The ways from its first word to the start of that place, and from its last word to the end. */
   ways: { toStart: Way; toEnd: Way };
   /** The text as the model has written it, without the writer's changes, in a document of its own. */
   written: Node;
-  /** A document in which the writer has not changed the text. The model's words are added there too. */
+  /** The last document in which the writer had not changed the text. */
   unchanged: Node;
-  /** The text in that document, after the writer has changed it here. */
+  /** The text in that document, if the model has added words since. */
   inUnchanged?: PendingText;
 }
 
@@ -180,10 +182,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     const original = new Slice(content, openStart, Math.max(openEnd - closed, 0));
     const to = end + tr.doc.content.size - doc.content.size;
     const ways = waysIn(tr.doc, callId, { from: place.from, to });
-    // The writer may undo their change while the model goes on.
-    const unchanged = new Transform(text.unchanged);
-    const inUnchanged = continueText(unchanged, text.inUnchanged ?? text, written);
-    return { ...text, original, written, ways, unchanged: unchanged.doc, inUnchanged };
+    return { ...text, original, written, ways, inUnchanged: text.inUnchanged ?? text };
   }
   // The text is put in place anew, but the document only changes from the first difference on.
   const next = new Transform(doc);

@@ -14,7 +14,7 @@ import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';
 import { type EditorValue, mergeChanges, replaceDocument } from './editor-value';
-import { acceptedDocument, holdsPendingText, savesRewriting } from './pending-text-plugin';
+import { acceptedDocument, holdsPendingText } from './pending-text-plugin';
 import { useHistorySteps } from './transactions';
 
 /*
@@ -264,19 +264,14 @@ export function useTextSync({
       previousText.current = ownText(ready);
       setEditor(ready);
     },
-    /**
-     * Reports a change. Returns whether it was an undo or redo in the editor. Steps within a pending text of a scene do
-     * not count, because revisions leave it out.
-     */
+    /** Reports a change. Returns whether it was an undo or redo in the editor. */
     change(text: EditorDocument): UndoDirection | undefined {
       const before = previousText.current;
       const now = ownText(editor);
       previousText.current = now;
-      const editorStep = takeStep();
-      const step = options.reportsSteps && before && now?.eq(before) ? undefined : editorStep;
+      const step = takeStep();
       if (!step && before && now && before.content.size - now.content.size > LARGE_CUT) keepStep(autosaver);
-      // A model may still write a text that the writer has changed. One undo brings back the passage that it replaces.
-      autosaver.change(text, step, Boolean(editor && savesRewriting(editor.state)));
+      autosaver.change(text, step);
       return step;
     },
     apply,

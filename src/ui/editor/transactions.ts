@@ -14,6 +14,8 @@ declare module '@tiptap/core' {
     leave: { editor: Editor };
     /** Asks the host to store the text as an undo step of its own. */
     keepStep: { editor: Editor };
+    /** Sent before the writer's first change in a text of a model, which makes it theirs. */
+    changeText: { editor: Editor; callId: string };
     /** Sent when the editor has lost its undo history. */
     forget: { editor: Editor };
   }

@@ -4,8 +4,6 @@ import { scenes } from '#shared/channels/structure';
 import { packKnownText } from '#shared/documents/changed-blocks';
 import type { EditorDocument } from '#shared/documents/index';
 import { isSameValue } from '#shared/same-value';
-import { documentJson } from '../editor/editor-value';
-import { acceptedDocument, savesRewriting } from '../editor/pending-text-plugin';
 import { useTextSync } from '../editor/text-sync';
 import { bridge } from '../kit/bridge';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
@@ -15,12 +13,6 @@ import { useLatestNovel } from '../novel/NovelEditorProvider';
 import type { SceneContent } from '../novel/scene-texts';
 
 const saveAfter = 2000;
-
-/**
- * For each text with a rewriting that the writer has changed but not accepted, the same text without it, for revisions. It
- * may be saved only when the editor already has the next one.
- */
-const textsForRevisions = new WeakMap<object, EditorDocument>();
 
 /** Saves the text of a scene, and asks the program for a revision of it when the writer pauses. */
 export function useSceneSaving(sceneId: string, stored: SceneContent) {
@@ -37,9 +29,7 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     isTyped: ({ actionType, groupId }) => actionType === 'scene.content.revision' && !groupId,
     async save(content, change) {
       needsRevision.current = true;
-      const textForRevision = change.edit.applied ? undefined : textsForRevisions.get(content as object);
-      const edit = { ...change.edit, textForRevision };
-      const { data } = await bridge.scenes.update(sceneId, packKnownText({ content, ...change, edit }));
+      const { data } = await bridge.scenes.update(sceneId, packKnownText({ content, ...change }));
       const { updatedAt, hasJoinedText, hasDisplacedText } = data;
       const text = (hasJoinedText ? data.content : content) as SceneContent;
       texts.saved(sceneId, text, updatedAt);
@@ -93,12 +83,9 @@ export function useSceneSaving(sceneId: string, stored: SceneContent) {
     onEditorReady: sync.onEditorReady,
     change(content: EditorDocument) {
       texts.typed(sceneId, content);
-      if (editor && savesRewriting(editor.state))
-        textsForRevisions.set(content, documentJson(acceptedDocument(editor.state)));
-      const undoOrRedo = sync.change(content);
-      if (!undoOrRedo) return;
-      const step = { sceneId, content: textsForRevisions.get(content) ?? content, direction: undoOrRedo };
-      bridge.undoHistory.syncSceneRevision(step).catch(console.error);
+      const direction = sync.change(content);
+      if (direction)
+        bridge.undoHistory.syncSceneRevision({ sceneId, content, direction }).catch(console.error);
     },
     leave() {
       void keepRevision();

@@ -9,10 +9,10 @@ import {
   acceptedDocument,
   acceptText,
   awaitText,
-  endRewritingInParts,
+  closeText,
   endText,
+  isAccepted,
   isByModel,
-  isEditedByWriter,
   pendingWords,
   placeIsKept,
   removeText,
@@ -24,7 +24,6 @@ import { messageOf } from '../kit/errors';
 import { focusText } from '../kit/keys/focus-new-field';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
-import { announce } from '../kit/window-events';
 import { addRun, removeRun, runAt, runsChanged } from './runs';
 
 export interface TextRunState {
@@ -68,15 +67,24 @@ interface TextRunOptions {
   onFailed?: (error: Error) => void;
   /** Keeps partial text for the writer's decision when the model fails, and accepts it when its place is deleted. */
   keepsPartialText?: boolean;
-  /**
-   * The scene that contains the text. `onAccepted` has to record the text in the undo history of the story. In other
-   * texts it becomes a step of the editor's own history.
-   */
+  /** The scene that contains the text. `onAccepted` has to record the text in the undo history of the story. */
   sceneId?: string;
-  /** True for one of several parts of a rewriting. All accepted parts are one undo step, which the caller records. */
+  /**
+   * True for one of several parts of a rewriting. All accepted parts are one undo step. The caller records it when the writer
+   * applies a part, and `onAccepted` when they change one.
+   */
   isPart?: boolean;
   /** True if the text replaces another. It then stays visible after the model has failed. */
   isRewriting?: boolean;
+}
+
+/** Makes a change an undo step that the story keeps, since the editor's own history has none for it. */
+function keepAsStep<Result>(editor: Editor, change: () => Result): Result {
+  editor.emit('keepStep', { editor });
+  const result = change();
+  editor.emit('keepStep', { editor });
+  forgetHistory(editor);
+  return result;
 }
 
 /** The time between saves while a text is being written. A power cut loses only what came since the last one. */
@@ -118,6 +126,7 @@ export class TextRun {
       this.editor = editor;
       editor.on('transaction', this.follow);
       editor.on('leave', this.leave);
+      editor.on('changeText', this.acceptChanged);
       if (!this.earlier) this.awaitAt(place);
     }
     this.stopModel = options.ask(this.callId, {
@@ -179,10 +188,30 @@ export class TextRun {
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.discard();
-    const { isPart, sceneId } = this.options;
-    const textBefore = documentJson(acceptText(editor, callId, { isPart, isOwnStep: !sceneId }));
+    const { isPart } = this.options;
+    const accept = () => acceptText(editor, callId);
+    if (isStep && !isPart && !this.isAccepted) this.asStep(accept);
+    else accept();
+    closeText(editor, callId, isPart);
     this.endRun();
-    if (isStep) this.options.onAccepted?.({ textBefore, prose });
+  }
+
+  private get isAccepted() {
+    return this.editor !== null && isAccepted(this.editor.state, this.callId);
+  }
+
+  private readonly acceptChanged = ({ editor, callId }: EditorEvents['changeText']) => {
+    if (callId === this.callId) this.asStep(() => acceptText(editor, callId));
+  };
+
+  /** Makes a change that adds words of the model an undo step. */
+  private asStep(change: () => void) {
+    const { callId } = this;
+    const editor = this.editor!;
+    if (!this.options.sceneId) return keepAsStep(editor, change);
+    const textBefore = documentJson(acceptedDocument(editor.state));
+    change();
+    this.options.onAccepted?.({ textBefore, prose: pendingWords(editor.state, callId).trim() });
   }
 
   private awaitAt(place: DocumentRange) {
@@ -200,14 +229,24 @@ export class TextRun {
   }
 
   private complete() {
+    this.addRest();
     this.stopAndSave();
     this.set({ phase: 'over' });
   }
 
+  /** Adds what the model has written since the writer has changed the text, as one more undo step. */
+  private addRest() {
+    const { editor, callId, text } = this;
+    if (!this.isAccepted || this.state.isHidden || this.drawnLength === text.length) return;
+    this.drawnLength = text.length;
+    this.asStep(() => showText(editor!, callId, this.options.read(text), true));
+  }
+
   private fail(error: Error) {
+    this.addRest();
     this.stopAndSave();
     // Text that the writer has already read is not removed without their decision.
-    const isKept = this.options.keepsPartialText && this.text.trim() !== '';
+    const isKept = this.isAccepted || (this.options.keepsPartialText && this.text.trim() !== '');
     if (!isKept && !this.options.isRewriting) this.removeFromEditor();
     this.set({ phase: isKept ? 'over' : 'failed', error });
     if (this.earlier?.editor && !this.earlier.state.isHidden) {
@@ -218,17 +257,19 @@ export class TextRun {
   }
 
   private whenDrawn(end: () => void) {
-    if (this.text.length - this.drawnLength <= MAX_CHARACTERS_AT_ONCE) end();
+    if (this.isAccepted || this.text.length - this.drawnLength <= MAX_CHARACTERS_AT_ONCE) end();
     else this.onDrawn = end;
   }
 
   private show() {
     this.drawOn();
-    if (this.drawnLength < this.text.length) this.drawing.soon();
+    if (this.drawnLength < this.text.length && !this.isAccepted) this.drawing.soon();
     else this.onDrawn?.();
   }
 
   private drawOn() {
+    // The writer works on the text. What the model adds waits until it is complete.
+    if (this.isAccepted) return;
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
@@ -288,13 +329,12 @@ export class TextRun {
     this.set({ phase: 'over', isHidden: true });
   }
 
-  /** Accepts new text and edited rewritings when the editor closes. All else, such as half a line, is discarded. */
+  /** Accepts new text when the editor closes. Rewritings and half a line are discarded, unless the writer has changed them. */
   private readonly leave = () => {
     const { isRewriting, keepsPartialText } = this.options;
     const isUsable = !isRewriting && (keepsPartialText || !this.isRunning);
-    const isKept = isUsable || isEditedByWriter(this.editor!.state, this.callId);
     this.stopAndSave();
-    if (isKept) this.keep();
+    if (isUsable || this.isAccepted) this.keep();
     else this.discard();
   };
 
@@ -302,30 +342,14 @@ export class TextRun {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
     if (!isPlaced || !editor || editor.isDestroyed) return undefined;
-    return isEditedByWriter(editor.state, this.callId)
-      ? this.removeEdited(editor)
-      : removeText(editor, this.callId);
-  }
-
-  /** Removes a text in which the writer has typed. The story's undo history keeps it, also after they leave the page. */
-  private removeEdited(editor: Editor): DocumentRange | undefined {
-    const { callId } = this;
-    const { sceneId } = this.options;
-    editor.emit('keepStep', { editor });
-    const textBefore = documentJson(acceptedDocument(editor.state, callId));
-    const passage = removeText(editor, callId);
-    if (sceneId) {
-      endRewritingInParts(editor);
-      const textsBefore = new Map([[editor, textBefore]]);
-      announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
-    } else editor.emit('keepStep', { editor });
-    forgetHistory(editor);
-    return passage;
+    const remove = () => removeText(editor, this.callId);
+    return this.isAccepted && placeIsKept(editor.state, this.callId) ? keepAsStep(editor, remove) : remove();
   }
 
   private endRun() {
     this.editor?.off('transaction', this.follow);
     this.editor?.off('leave', this.leave);
+    this.editor?.off('changeText', this.acceptChanged);
     this.editor = null;
     removeRun(this.options.key, this);
     if (this.earlier?.editor) addRun(this.options.key, this.earlier);

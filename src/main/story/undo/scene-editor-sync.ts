@@ -26,7 +26,7 @@ export class SceneEditorSync {
   follow({ sceneId, content, direction }: SceneRevisionSyncRequest): UndoHistoryEntry | null {
     log.debug('syncSceneRevision: start', { sceneId });
     // The first undo leaves the stored text, which may not be in any revision yet.
-    if (!this.isMoving(sceneId)) this.revisions.storeBeforeStep(sceneId);
+    if (!this.isMoving(sceneId)) this.revisions.storePresent(sceneId);
     const { done, undone } = this.undoLog.getAdjacent(textScope(sceneId));
     if (!done && !undone) log.debug('syncSceneRevision: no entry', { sceneId });
     const text = content as EditorDocument | null;

@@ -164,19 +164,14 @@ export class EditSaver<Value> {
     return this.unanswered > 0;
   }
 
-  /** With `continuesStep`, the change belongs to the undo step of the last one, even after a pause. */
-  readonly change = (
-    next: Value | ((current: Value) => Value),
-    step?: UndoDirection,
-    continuesStep = false,
-  ) => {
+  readonly change = (next: Value | ((current: Value) => Value), step?: UndoDirection) => {
     const value = next instanceof Function ? next(this.value) : next;
     // The writer may undo and then go on typing. The text between is saved, or both would look like one change.
     const changesDirection = Boolean(step) !== Boolean(this.step);
     if (changesDirection || removesMuch(this.value, value)) this.saveAsStep();
     this.step = step;
     this.show(value);
-    this.noteEdit(continuesStep);
+    this.noteEdit();
     // Each undo step is saved alone. Several steps in one save could skip a step of the program's own history.
     if (step && !this.options.reportsSteps) this.saveAsStep();
   };
@@ -299,12 +294,12 @@ export class EditSaver<Value> {
     return this.sent !== unknown && isSame(value, this.sent);
   }
 
-  private noteEdit(continuesStep: boolean) {
+  private noteEdit() {
     const { delay = 500 } = this.options;
     const now = performance.now();
     // Only a pause ends an undo step. A save in the middle of typing does not.
     const isPause = !this.hasFocus && now - this.lastEditAt >= delay;
-    if (isPause && !continuesStep) this.undoGroupId = undefined;
+    if (isPause) this.undoGroupId = undefined;
     this.lastEditAt = now;
     this.edits += 1;
     this.undoGroupId ??= crypto.randomUUID();

@@ -30,14 +30,14 @@ export interface RewritePass extends RewriteRequest {
   instruction: string;
   segmentIndex: number;
   segmentCount: number;
-  /** The undo step that holds all parts accepted so far. */
-  undoGroupId?: string;
 }
 
 interface RewriteOptions extends RewritePass {
   editor: Editor;
   novelId: string | null;
   label: string;
+  /** Called when the writer changes a part before they apply it. */
+  onPartChanged: () => void;
 }
 
 /** Starts to rewrite a passage in its place. */
@@ -74,7 +74,7 @@ export function rewrite(options: RewriteOptions): TextRun {
       });
       return () => void cancelAiJob(jobId);
     },
-    onAccepted: isScene && !isPart ? announceAcceptedText(target.id, 'rewrite_apply') : undefined,
+    onAccepted: isPart ? options.onPartChanged : announceAcceptedText(target.id, 'rewrite_apply'),
     isPart,
     isRewriting: true,
   });

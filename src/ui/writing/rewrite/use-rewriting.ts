@@ -54,6 +54,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       editor: editor!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
+      onPartChanged: () => latest.current({ isGoingOn: true }),
     });
     setPass(next);
   };
@@ -86,6 +87,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       segmentCount: passages.length,
     };
     if (!canBegin(first)) return false;
+    partsGroupId.current = undefined;
     // The selection is cleared, because the next letter would replace the passage.
     if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
     begin(first);
@@ -108,25 +110,28 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   });
 
   const hasRun = useHasRun(key);
+  /** The undo step that holds all parts accepted so far. */
+  const partsGroupId = useRef<string>(undefined);
   /**
    * Records all accepted parts of a scene as one step in the undo history of the story, in place of the step with the
-   * earlier parts. Returns the id of that step.
+   * earlier parts.
    */
   const recordParts = ({ isGoingOn }: { isGoingOn: boolean }) => {
-    const accepted = pass && editor && readAcceptedParts(editor.state);
-    if (!accepted) return pass?.undoGroupId;
+    const changedPart = pass?.scope === 'scene' ? runAt(key)?.callId : undefined;
+    const accepted = editor && readAcceptedParts(editor.state, changedPart);
+    if (!accepted) return;
     if (!isGoingOn) endRewritingInParts(editor);
     const undoGroupId = crypto.randomUUID();
     announce('tamberlyn:sceneAiApplied', {
       sceneId: target.id,
       undoGroupId,
       textBefore: documentJson(accepted.textBefore),
-      continues: pass.undoGroupId,
+      continues: partsGroupId.current,
       isGoingOn,
       appliedProse: accepted.prose,
       source: 'rewrite_apply',
     });
-    return undoGroupId;
+    partsGroupId.current = undoGroupId;
   };
   const end = () => {
     recordParts({ isGoingOn: false });
@@ -155,8 +160,9 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     };
     // Text that was added behind the last part is not rewritten.
     const hasNext = segmentIndex < segmentCount - 1 && remaining.length > 0;
-    if (hasNext && canBegin(next)) begin({ ...next, undoGroupId: recordParts({ isGoingOn: true }) });
-    else end();
+    if (!hasNext || !canBegin(next)) return end();
+    recordParts({ isGoingOn: true });
+    begin(next);
   };
 
   // The accepted parts are recorded when the writer leaves before the last one. They can then undo these parts and keep
