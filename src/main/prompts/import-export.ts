@@ -2,7 +2,7 @@ import { gunzipSync, gzipSync } from 'node:zlib';
 import { z } from 'zod';
 import { refuseTooDeep } from '#shared/documents/index';
 import { inputKeyOf } from '#shared/prompts/input-keys';
-import type { LoreEntryType } from '#shared/records/lore';
+import { LoreEntryType } from '#shared/records/lore';
 import {
   ModelSettings,
   type Prompt,
@@ -108,16 +108,7 @@ type ContentSelectionSettings = Partial<Record<ContentKind, { enabled: boolean }
 /** Further settings that allow everything of a content type. */
 const ALLOW_ALL_SETTINGS: Partial<Record<ContentKind, object>> = {
   full_novel: { allowOutline: true, allowFullText: true },
-  lore_entry: {
-    allowedEntryTypes: [
-      'character',
-      'location',
-      'object',
-      'lore',
-      'subplot',
-      'other',
-    ] satisfies LoreEntryType[],
-  },
+  lore_entry: { allowedEntryTypes: LoreEntryType.options },
 };
 
 const CONTENT_SELECTION_KIND_ALIASES = new Map<string, ContentKind>(

@@ -22,7 +22,10 @@ export type LoreGroup = z.infer<typeof LoreGroup>;
 
 // Custom details
 
-export type LoreEntryType = 'character' | 'location' | 'object' | 'lore' | 'subplot' | 'other';
+/** The types of entries, in the order of menus and lists. */
+export const LoreEntryType = z.enum(['character', 'location', 'object', 'lore', 'subplot', 'other']);
+export type LoreEntryType = z.infer<typeof LoreEntryType>;
+
 export type LoreFieldType = 'text' | 'line' | 'dropdown' | 'lore_reference';
 
 export const LoreAiContextMode = z.enum(['always', 'nsfw', 'never']);

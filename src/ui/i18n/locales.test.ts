@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { LoreEntryType } from '#shared/records/lore';
 
 type Texts = { [name: string]: string | Texts };
 
@@ -60,6 +61,16 @@ test('a Ukrainian text translates an English one and keeps its placeholders', ()
     ([key, text]) => `${placeholders(text)}` !== `${placeholders(original(key))}`,
   );
   expect(strays).toEqual([]);
+});
+
+test('every type of lore entry has its names', () => {
+  const keys = LoreEntryType.options.flatMap((type) => [
+    `floaters.types.${type}`,
+    `lore.sidebar.entryTypes.${type === 'lore' ? 'world' : type}`,
+    `lore.sidebar.groups.${type}`,
+    `prompts.contentSelectionMenu.types.${type}`,
+  ]);
+  expect(keys.filter((key) => !english.has(key))).toEqual([]);
 });
 
 test('every key in the code exists', () => {

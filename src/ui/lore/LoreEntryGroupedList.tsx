@@ -2,13 +2,13 @@ import { Box, type SxProps, type Theme } from '@mui/material';
 import { useEventCallback } from '@mui/material/utils';
 import { useEffect, useMemo, useState } from 'react';
 import { LABEL_COLORS } from '#shared/records/labels';
-import type { LoreEntryOutline } from '#shared/records/lore';
+import { type LoreEntryOutline, LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useArrowKeyList } from '../kit/lists/arrow-key-list';
 import { stripeColor } from '../kit/look/label-colors';
 import { iconStyles } from './card-icons';
 import { useCardParts } from './card-parts';
-import { loreEntryTypes, typeOf } from './entry-types';
+import { typeOf } from './entry-types';
 import { LoreEntryCard } from './LoreEntryCard';
 import { usePinnedEntries } from './pinned-entries';
 
@@ -25,7 +25,7 @@ const LEAST_CARD_HEIGHT = 50;
 const CARDS_PER_STEP = 60;
 /** The longest wait for a pause of the page, in milliseconds. */
 const LONGEST_WAIT = 200;
-const groups = [...loreEntryTypes, 'archived'] as const;
+const groups = [...LoreEntryType.options, 'archived'] as const;
 
 /** The entries grouped by type, each group with its title. Archived entries come last. */
 export function LoreEntryGroupedList({ entries, activeEntryId, onSelectEntry }: LoreEntryGroupedListProps) {

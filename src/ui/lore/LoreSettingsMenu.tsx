@@ -2,24 +2,27 @@ import Check from '@mui/icons-material/Check';
 import Settings from '@mui/icons-material/SettingsOutlined';
 import { Divider, IconButton, ListItemIcon, ListSubheader, Menu, MenuItem } from '@mui/material';
 import { useState } from 'react';
-import type { LoreEntryType } from '#shared/records/lore';
+import { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
 import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { cardParts, useCardParts } from './card-parts';
-import { loreEntryTypes } from './entry-types';
 import { useLoreExport } from './lore-export';
 import { LoreSettingsModal, type LoreSettingsTab } from './settings/LoreSettingsModal';
 
-/** The exports: the last part of the name's key, and the types of entries in the file. */
+/** The last part of the keys of the names that the exports of one type have. */
+const exportNames: Record<LoreEntryType, string> = {
+  character: 'characters',
+  location: 'locations',
+  object: 'objects',
+  lore: 'world',
+  subplot: 'subplots',
+  other: 'others',
+};
+
 const exports: [name: string, types: readonly LoreEntryType[]][] = [
-  ['allEntries', loreEntryTypes],
-  ['characters', ['character']],
-  ['locations', ['location']],
-  ['objects', ['object']],
-  ['world', ['lore']],
-  ['subplots', ['subplot']],
-  ['others', ['other']],
+  ['allEntries', LoreEntryType.options],
+  ...LoreEntryType.options.map((type): [string, LoreEntryType[]] => [exportNames[type], [type]]),
 ];
 
 /** The menu of the lore: its settings, the parts that its cards show, and exports. */

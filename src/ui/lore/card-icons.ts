@@ -6,9 +6,10 @@ import VisibilityOff from '@mui/icons-material/VisibilityOffOutlined';
 import Visibility from '@mui/icons-material/VisibilityOutlined';
 import type SvgIcon from '@mui/material/SvgIcon';
 import type { Theme } from '@mui/material/styles';
+import { LoreEntryType } from '#shared/records/lore';
 import { iconPicture } from '../kit/lists/icon-picture';
 import { loreEntryTypeIcon } from '../novel/entry-type-icon';
-import { loreEntryTypes, visibilities } from './entry-types';
+import { visibilities } from './entry-types';
 
 const visibilityIcons = { visible: Visibility, always: AllInclusive, manual: PanTool, hidden: VisibilityOff };
 
@@ -29,7 +30,10 @@ export function iconStyles({ text, action }: Theme['palette']) {
   return {
     '.lore-card-type': { ...square(18), ...show(loreEntryTypeIcon(null)) },
     ...Object.fromEntries(
-      loreEntryTypes.map((type) => [`.lore-card-type[data-type=${type}]`, show(loreEntryTypeIcon(type))]),
+      LoreEntryType.options.map((type) => [
+        `.lore-card-type[data-type=${type}]`,
+        show(loreEntryTypeIcon(type)),
+      ]),
     ),
     '.lore-card-visibility': { ...square(16), ml: 'auto' },
     ...Object.fromEntries(

@@ -1,8 +1,7 @@
 import { ListItemIcon, MenuItem } from '@mui/material';
-import type { LoreEntryType } from '#shared/records/lore';
+import { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { loreEntryTypeIcon } from '../novel/entry-type-icon';
-import { loreEntryTypes } from './entry-types';
 
 /** Returns the name of a type, and the items of a menu with all types. */
 export function useEntryTypes() {
@@ -10,7 +9,7 @@ export function useEntryTypes() {
   const nameOf = (type: LoreEntryType) =>
     translate(`lore.sidebar.entryTypes.${type === 'lore' ? 'world' : type}`);
   const itemsFor = (choose: (type: LoreEntryType) => () => void, current?: LoreEntryType) =>
-    loreEntryTypes.map((type) => {
+    LoreEntryType.options.map((type) => {
       const Icon = loreEntryTypeIcon(type);
       return (
         <MenuItem key={type} selected={type === current} onClick={choose(type)}>

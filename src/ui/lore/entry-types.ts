@@ -1,17 +1,7 @@
-import type { LoreAiVisibility, LoreEntryType } from '#shared/records/lore';
-
-/** The types in the order of menus and lists. */
-export const loreEntryTypes: readonly LoreEntryType[] = [
-  'character',
-  'location',
-  'object',
-  'lore',
-  'subplot',
-  'other',
-];
+import { type LoreAiVisibility, LoreEntryType } from '#shared/records/lore';
 
 export const isLoreEntryType = (type: string | null | undefined): type is LoreEntryType =>
-  loreEntryTypes.some((known) => known === type);
+  LoreEntryType.options.some((known) => known === type);
 
 /** The type of an entry; 'other' if it has none. */
 export const typeOf = ({ type }: { type?: string | null }) => type || 'other';

@@ -22,7 +22,7 @@ import { useState } from 'react';
 import { useNotify } from 'react-admin';
 import { loreFields } from '#shared/channels/lore';
 import { toCamelCase } from '#shared/prompts/input-keys';
-import { LoreAiContextMode, type LoreEntryType, type LoreField } from '#shared/records/lore';
+import { LoreAiContextMode, LoreEntryType, type LoreField } from '#shared/records/lore';
 import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
@@ -38,7 +38,6 @@ import { useAutosave } from '../../kit/saving/autosave';
 import { requestOf } from '../../kit/saving/unsent-requests';
 import { detailTypes } from '../custom-detail-types';
 import { DescribedOption } from '../DescribedOption';
-import { loreEntryTypes } from '../entry-types';
 import { DropdownOptionsManager } from './DropdownOptionsManager';
 
 interface CustomDetailFormProps {
@@ -236,7 +235,7 @@ function GeneralSettings({ value: { type, showInList, collects }, set }: Form) {
           aria-label={text('associatedTypes.ariaLabel')}
           sx={{ display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(max(130px, 30%), 1fr))' }}
         >
-          {loreEntryTypes.map((entryType) => (
+          {LoreEntryType.options.map((entryType) => (
             <FormControlLabel
               key={entryType}
               label={text(`associatedTypes.${collectedNames[entryType]}`)}

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { useLocale } from 'react-admin';
 import { isEntryKeptFromAi } from '#shared/kept-from-ai';
-import type { LoreEntry, LoreEntryType, LoreField } from '#shared/records/lore';
+import { type LoreEntry, LoreEntryType, type LoreField } from '#shared/records/lore';
 import { formatSceneLabelWithSubtitle, type PartKind, positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../../i18n/use-texts';
 import { useWholeList } from '../../kit/records/whole-list';
@@ -33,8 +33,6 @@ export interface StoryContent {
   groups: Record<ContentGroup, Content[]>;
   isLoading: boolean;
 }
-
-const loreTypes: LoreEntryType[] = ['character', 'location', 'object', 'lore', 'subplot', 'other'];
 
 /** All parts of the open novel that can be selected. */
 export function useStoryContent({ enabled }: { enabled: boolean }): StoryContent {
@@ -119,7 +117,7 @@ function loreOf(entries: LoreEntry[], fields: LoreField[], names: Names) {
       icon: loreEntryTypeIcon(entry.type),
       isHiddenFromAi: isEntryKeptFromAi(entry),
     })),
-    entriesByType: loreTypes.map((type) => ({
+    entriesByType: LoreEntryType.options.map((type) => ({
       item: { type: 'lore_type', id: type },
       name: names.text(`types.${type}`),
       amount: amountOf((entry) => (entry.type || 'other') === type),

@@ -11,7 +11,7 @@ import {
   type SvgIcon,
   Typography,
 } from '@mui/material';
-import type { LoreEntryType } from '#shared/records/lore';
+import { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../../i18n/use-texts';
 import { ChoiceButtons } from '../../kit/fields/ChoiceButtons';
 import type { ContentScope, PromptScopeKind } from '../input-settings';
@@ -116,8 +116,6 @@ function PartDetails({ scope, onChange }: Parameters<Details>[0]) {
   );
 }
 
-const entryTypes: LoreEntryType[] = ['character', 'location', 'object', 'lore', 'subplot', 'other'];
-
 function LoreDetails({ scope, onChange }: Parameters<Details>[0]) {
   const translate = useTexts();
   const { allowedEntryTypes = [] } = scope;
@@ -130,7 +128,7 @@ function LoreDetails({ scope, onChange }: Parameters<Details>[0]) {
     });
   return (
     <FormGroup sx={{ display: 'grid', gridTemplateColumns: '1fr 1fr' }}>
-      {entryTypes.map((type) => (
+      {LoreEntryType.options.map((type) => (
         <FormControlLabel
           key={type}
           disabled={!scope.enabled}

@@ -2,7 +2,12 @@ import { eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { richTextToMarkdown } from '#shared/documents/index';
 import { richTextForAi } from '#shared/kept-from-ai';
-import { LoreAiVisibility, type LoreEntryPatch, type LoreFieldValueContent } from '#shared/records/lore';
+import {
+  LoreAiVisibility,
+  type LoreEntryPatch,
+  LoreEntryType,
+  type LoreFieldValueContent,
+} from '#shared/records/lore';
 import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema';
 import { inSlices } from '../../../storage/slices';
 import { KnownTexts } from '../known-texts';
@@ -20,7 +25,6 @@ import {
 } from './details';
 import { requireLoreEntry, resolveLoreScope } from './scope';
 
-const LoreEntryType = z.enum(['character', 'location', 'object', 'lore', 'subplot', 'other']);
 const texts = z.array(z.string());
 
 export const createLoreEntry = editingTool({
