@@ -26,7 +26,7 @@ async function check(
 }
 
 it('separates misspelt words from grammar, with positions', async () => {
-  const text = 'Teh cat, teh dog. He could of gone.';
+  const text = 'Teh cat, teh dog. He could of gone. She laughed and he left.';
   const { words, grammarFindings } = await runTextCheck({ text, locale: 'en', level: 'picky' });
   expect(Object.keys(words)).toEqual(['teh']);
   expect(words.teh).toMatchObject({ word: 'Teh', suggestions: expect.arrayContaining(['The', 'the']) });
@@ -37,8 +37,9 @@ it('separates misspelt words from grammar, with positions', async () => {
       start: 27,
       text: 'of',
       prefix: 'Teh cat, teh dog. He could',
-      suffix: 'gone.',
+      suffix: 'gone. She laughed and he left',
     },
+    { ruleId: 'COMMA_BEFORE_AND', kind: 'grammar', text: 'laughed and', replacement: 'laughed, and' },
   ]);
 });
 
@@ -110,6 +111,7 @@ it('the engine has all rules that the settings use', () => {
   const named = [
     ...punctuationRuleIds,
     'ENGLISH_WORD_REPEAT_BEGINNING_RULE',
+    'COMMA_BEFORE_AND',
     'EN_PLAIN_ENGLISH_REPLACE',
     'TOO_LONG_SENTENCE',
   ];

@@ -5,7 +5,6 @@ import { isEnglishLocale, normalizeCheckLocale } from '#shared/textcheck/locales
 import type { RuleConfig } from '#shared/textcheck/rule-config';
 import { GRAMMAR_ONLY_RULE_IDS } from '#shared/textcheck/rules';
 import { tokenizeWords } from '#shared/textcheck/words';
-import { findCommaBeforeAndFindings } from './comma-before-and';
 import { byPosition, cleanReplacements, toFinding } from './findings';
 import {
   probeEnglishNgramDataset,
@@ -65,16 +64,12 @@ export async function runTextCheck(input: TextCheckRunInput): Promise<TextCheckR
         .filter((match) => !isHeadingName(rawText, match))
     : matches;
   const [misspellings, others] = splitMatches(rawText, inText);
-  const findings = others
-    .map((match) => readGrammarMatch(rawText, match))
-    .filter(({ start, end }) => end > start);
-  const missingCommas = findCommaBeforeAndFindings(
-    { locale, rawText, checkedText, annotation, disabledRules: input.disabledRules },
-    findings,
-  );
   return {
     words: groupByWord(rawText, misspellings),
-    grammarFindings: [...findings, ...missingCommas].sort(byPosition),
+    grammarFindings: others
+      .map((match) => readGrammarMatch(rawText, match))
+      .filter(({ start, end }) => end > start)
+      .sort(byPosition),
   };
 }
 

@@ -1,8 +1,8 @@
-import { irregularVerbs } from '../../spelling/irregular-verbs';
 import type { Passage, Token } from '../../text/passage';
 import { readClasses } from '../../text/word-classes';
 import type { Hit, Rule } from '../rule';
 import { matches } from '../rule';
+import { commaBeforeAnd } from './comma-before-and';
 
 /** Words without a comma or another mark between them. */
 interface Segment {
@@ -57,34 +57,6 @@ function* findOpeningClauses(passage: Passage): Iterable<Hit> {
   }
 }
 
-const pasts = new Set(
-  irregularVerbs.filter(([, past, participle]) => past !== participle).map(([, past]) => past),
-);
-const isPast = ({ lower }: Token) =>
-  pasts.has(lower) || /^(?:is|are|was|were|has|had|did|could|would|will|can)(?:n't)?$/.test(lower);
-const takesClause =
-  /^(?:think|know|say|believe|hope|wish|feel|hear|see|watch|find|let|make|thought|knew|said|believed|hoped|wished|felt|heard|saw|watched|found|made|told|meant|showed|imagined|remembered)s?$/;
-
-/** A subject and its verb, and up to two objects. */
-const clause = /^(?:d?a{0,2}n{1,2}|o)r?x{0,2}r?v(?<rest>[rp]?|(?:p?da{0,2}n{1,2}){1,2})$/;
-const nextClause = /^da{0,2}n{1,2}(?<verb>r?[vx])/;
-
-/** "She smiled and her mother laughed", but not "she washed the plates and the cups stacked beside them". */
-function* findClausesJoinedByAnd(passage: Passage): Iterable<Hit> {
-  for (const { words, classes } of firstSegments(passage, /^and$/)) {
-    const and = words.findIndex(({ lower }) => lower === 'and');
-    const before = clause.exec(classes.slice(0, and));
-    const after = nextClause.exec(classes.slice(and + 1));
-    if (!before || !after) continue;
-    const hasObject = /n$/.test(before.groups!.rest!);
-    const verb = words[and + after[0].length]!;
-    if (hasObject && (!isPast(verb) || words.slice(0, and).some(({ lower }) => takesClause.test(lower))))
-      continue;
-    const last = words[and - 1]!;
-    yield { from: last.from, to: words[and]!.to, replacements: [`${last.text}, and`] };
-  }
-}
-
 const clauseSubject = /^(?:i|you|he|she|it|we|they|nobody|nothing|there)$/;
 /** Words after which "but" means "except". */
 const precedesExcept = /^(?:nobody|none|nothing|nowhere|one|all|every\w+|any\w+|not|no|last)$/;
@@ -114,23 +86,7 @@ function* findClausesJoinedByBut(passage: Passage): Iterable<Hit> {
 const greeting = 'Thank you|Thanks|Hello|Hi|Hey|Goodbye|Good (?:morning|evening|afternoon|night)|Sorry|Yes';
 
 export const commas: Rule[] = [
-  {
-    id: 'COMMA_BEFORE_AND',
-    message: 'Consider adding a comma before "and" when joining two independent clauses.',
-    category: 'PUNCTUATION',
-    find: findClausesJoinedByAnd,
-    wrong: [
-      'She [smiled and] her mother laughed. → smiled, and',
-      'The dog [barked and] the cat ran off. → barked, and',
-      'She opened the [door and] the wind blew in. → door, and',
-    ],
-    right: [
-      'The man and the woman laughed.',
-      'She washed the plates and the cups stacked beside them.',
-      'He knew the boy and the girl were lost.',
-      'She opened the door and the window.',
-    ],
-  },
+  commaBeforeAnd,
   {
     id: 'COMMA_AFTER_CLAUSE',
     message: 'A comma tells where the clause at the beginning ends.',

@@ -49,6 +49,8 @@ export function readShape(words: Token[], classes: string, lexicon: Lexicon): st
     // "Both can do it", "these will be late".
     const isAfterSome = /^(?:both|all|th[eo]se|some|many|most)$/.test(words[index - 1]?.lower ?? '');
     if (isAfterSome && /^(?:can|will|must|may|might)$/.test(lower)) return 'x';
+    // "She drank": the language model takes some past tenses for nouns.
+    if (letter === 'n' && lexicon.baseOf(lower) && !lexicon.isNoun(lower)) return 'v';
     // "Her fingers moves": nothing is named after several things, so this is a verb.
     const isAfterMany = letter === 'n' && before === 'n' && lexicon.isPlural(words[index - 1]!.lower);
     return isAfterMany && lexicon.isVerb(lower.replace(/s$/, '')) ? 'v' : letter;
@@ -63,9 +65,9 @@ export function readShape(words: Token[], classes: string, lexicon: Lexicon): st
  */
 
 /** "The old man", "men", "a burning house". */
-const thing = '(?:d{1,2}r?)?(?:a|v(?=a*n)){0,3}n+';
+export const thing = '(?:d{1,2}r?)?(?:a|v(?=a*n)){0,3}n+';
 /** "In the yard", "of bread and ale", "with him". */
-const prepositionPhrase = `p+(?:${thing}(?:&a*n+)?|[oh])`;
+export const prepositionPhrase = `p+(?:${thing}(?:&a*n+)?|[oh])`;
 /** A verb with its auxiliaries: "had slept". */
 const action = 'r?(?:x+r?v|x+(?!r?[xv])|v)';
 /** "Who lived above the shops". */
