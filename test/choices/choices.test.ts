@@ -182,6 +182,34 @@ test('a side menu opens beside its entry, or closes for good by Escape where it 
   await page.setViewport({ width: 1200, height: 1000 });
 });
 
+test('a side menu stays open on the straight way to its last entry, and Escape leads back from it', async () => {
+  const middleOf = async (selector: string) => {
+    const { x, y, width, height } = (await (await page.waitForSelector(selector))!.boundingBox())!;
+    return [x + width / 2, y + height / 2] as const;
+  };
+  const isOpen = () => page.$$eval('[role=menu][aria-label]', (menus) => menus.map((menu) => menu.ariaLabel));
+  await page.locator('#chat button::-p-text(Context)').click();
+  const entry = '[role=menuitem][aria-label="Entries by Type"]';
+  await page.hover(entry);
+  const last = await middleOf('[role=menu][aria-label="Entries by Type"] [role^=menuitem]:last-of-type');
+  const between = await middleOf('[role=menuitem][aria-label="Entries by Tag"]');
+  // The moves are sent together, because a slow machine would let the pointer rest between them.
+  await Promise.all([page.mouse.move(...between), page.mouse.move(...last)]);
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(await isOpen()).toEqual(['Entries by Type']);
+
+  await page.mouse.move(...between);
+  await until(async () => expect(await isOpen()).toEqual(['Entries by Tag']));
+  await press('ArrowUp');
+  await until(async () => expect(await isOpen()).toEqual([]));
+  await press('ArrowRight');
+  await until(async () => expect(await isOpen()).toEqual(['Entries by Detail']));
+  await press('Escape');
+  expect(await focused()).toBe('Entries by Detail');
+  await press('Escape');
+  await menusAreGone();
+});
+
 test('tags are offered in alphabetical order', async () => {
   const novelId = new URL(page.url()).hash.split('/')[2]!;
   await call('loreEntries.create', { novelId, name: 'Weir', tags: ['яр', 'Їжак', 'вир', 'Ґава'] });

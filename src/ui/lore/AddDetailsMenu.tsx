@@ -1,11 +1,11 @@
 import Add from '@mui/icons-material/Add';
 import { Button, Divider, ListItemIcon, Menu, MenuItem } from '@mui/material';
-import { useState } from 'react';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
+import { SideMenuItem } from '../kit/lists/SideMenuItem';
+import { useSideMenus } from '../kit/lists/side-menus';
 import { ColorSwatch } from '../kit/look/ColorSwatch';
-import { SideMenuItem } from '../prompts/choices/SideMenuItem';
 import { detailTypeIcon } from './custom-detail-types';
 import { missingDetails } from './custom-details';
 import { useOpenEntry } from './entry-saving';
@@ -24,13 +24,8 @@ export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: Ad
   const text = useTexts('lore.tabDetails');
   const { entry } = useOpenEntry();
   const menu = useMenu('add-details-menu');
-  const [sideMenu, setSideMenu] = useState<string | null>(null);
+  const sideMenus = useSideMenus(menu.props.open);
   const missing = missingDetails(details, entry);
-  const choose = (action: () => void) =>
-    menu.choose(() => {
-      setSideMenu(null);
-      action();
-    });
   return (
     <div>
       <Button
@@ -43,30 +38,24 @@ export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: Ad
       >
         {text('addDetailsButton')}
       </Button>
-      <Menu {...menu.props} open={menu.props.open && areDetailsKnown} onClose={choose(() => undefined)}>
+      <Menu {...menu.props} open={menu.props.open && areDetailsKnown}>
         {missing.map((detail) =>
           detail.type === 'dropdown' ? (
-            <SideMenuItem
-              key={detail.id}
-              label={detail.name}
-              isOpen={sideMenu === detail.id}
-              setOpen={(isOpen) => setSideMenu(isOpen ? detail.id : null)}
-              opensOnHover
-            >
+            <SideMenuItem key={detail.id} sideMenus={sideMenus} label={detail.name} opensOnHover>
               {detail.selectOptions?.map(({ id, label, color }) => (
                 <MenuItem
                   key={id}
-                  onClick={choose(() => onAdd({ [detail.id]: { select: { values: [id] } } }))}
+                  onClick={menu.choose(() => onAdd({ [detail.id]: { select: { values: [id] } } }))}
                 >
                   {color && <ColorSwatch color={color} sx={{ width: 16, height: 16, mr: 1 }} />}
                   {label}
                 </MenuItem>
               ))}
               {Boolean(detail.selectOptions?.length) && <Divider />}
-              <MenuItem onClick={choose(() => onManage(detail.id))}>{text('manageOptions')}</MenuItem>
+              <MenuItem onClick={menu.choose(() => onManage(detail.id))}>{text('manageOptions')}</MenuItem>
             </SideMenuItem>
           ) : (
-            <MenuItem key={detail.id} onClick={choose(() => onAdd({ [detail.id]: null }))}>
+            <MenuItem key={detail.id} onClick={menu.choose(() => onAdd({ [detail.id]: null }))}>
               <DetailIcon type={detail.type} />
               {detail.name}
             </MenuItem>
@@ -75,11 +64,11 @@ export function AddDetailsMenu({ details, areDetailsKnown, onAdd, onManage }: Ad
         {missing.length > 0 && <Divider />}
         <MenuItem
           disabled={!missing.length}
-          onClick={choose(() => onAdd(Object.fromEntries(missing.map(({ id }) => [id, null]))))}
+          onClick={menu.choose(() => onAdd(Object.fromEntries(missing.map(({ id }) => [id, null]))))}
         >
           {text('addAllMissingDetails')}
         </MenuItem>
-        <MenuItem onClick={choose(() => onManage())}>{text('manageCustomDetails')}</MenuItem>
+        <MenuItem onClick={menu.choose(() => onManage())}>{text('manageCustomDetails')}</MenuItem>
       </Menu>
     </div>
   );

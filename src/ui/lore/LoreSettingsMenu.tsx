@@ -5,7 +5,8 @@ import { useState } from 'react';
 import { LoreEntryType } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
 import { useMenu } from '../kit/lists/menu';
-import { SideMenuItem } from '../prompts/choices/SideMenuItem';
+import { SideMenuItem } from '../kit/lists/SideMenuItem';
+import { useSideMenus } from '../kit/lists/side-menus';
 import { cardParts, useCardParts } from './card-parts';
 import { useLoreExport } from './lore-export';
 import { LoreSettingsModal, type LoreSettingsTab } from './settings/LoreSettingsModal';
@@ -32,27 +33,17 @@ export function LoreSettingsMenu() {
   const exportLore = useLoreExport();
   const { hidden, toggle } = useCardParts();
   const menu = useMenu();
-  const [showsDisplay, setShowsDisplay] = useState(false);
+  const sideMenus = useSideMenus(menu.props.open);
   const [tab, setTab] = useState<LoreSettingsTab | null>(null);
-  const choose = (action: () => unknown) =>
-    menu.choose(() => {
-      setShowsDisplay(false);
-      action();
-    });
   return (
     <>
       <IconButton aria-label={translate('lore.sidebar.buttons.settingsAria')} {...menu.button}>
         <Settings />
       </IconButton>
-      <Menu {...menu.props} onClose={choose(() => undefined)}>
-        <MenuItem onClick={choose(() => setTab('categories'))}>{text('customCategories')}</MenuItem>
-        <MenuItem onClick={choose(() => setTab('customDetails'))}>{text('customDetails')}</MenuItem>
-        <SideMenuItem
-          label={text('displaySettings')}
-          isOpen={showsDisplay}
-          setOpen={setShowsDisplay}
-          opensOnHover
-        >
+      <Menu {...menu.props}>
+        <MenuItem onClick={menu.choose(() => setTab('categories'))}>{text('customCategories')}</MenuItem>
+        <MenuItem onClick={menu.choose(() => setTab('customDetails'))}>{text('customDetails')}</MenuItem>
+        <SideMenuItem sideMenus={sideMenus} label={text('displaySettings')} opensOnHover>
           {cardParts.map((part) => (
             <MenuItem
               key={part}
@@ -68,7 +59,7 @@ export function LoreSettingsMenu() {
         <Divider />
         <ListSubheader sx={{ lineHeight: 2.5 }}>{text('exportLabel')}</ListSubheader>
         {exports.map(([name, types]) => (
-          <MenuItem key={name} onClick={choose(() => exportLore(text(name), types))}>
+          <MenuItem key={name} onClick={menu.choose(() => exportLore(text(name), types))}>
             {text(name)}
           </MenuItem>
         ))}

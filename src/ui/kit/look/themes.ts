@@ -172,8 +172,6 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
         },
       }),
     },
-    // By default, a line has this room only below a plain item, not below one with a menu of its own.
-    MuiMenu: styles({ list: { '& > .MuiDivider-root': { marginBlock: 8 } } }),
     MuiMenuItem: root((theme) => ({
       fontSize: '0.875rem',
       '&.Mui-focusVisible': { outlineOffset: -2 },

@@ -5,10 +5,11 @@ import { type ReactNode, useState } from 'react';
 import type { PromptInput } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { MenuSearch } from '../../kit/lists/MenuSearch';
+import { SideMenuItem } from '../../kit/lists/SideMenuItem';
 import { isSearchMatch } from '../../kit/lists/search-match';
+import { useSideMenus } from '../../kit/lists/side-menus';
 import { settingsOf } from '../input-settings';
 import { type ContentSelectionItem, isSameItem } from './input-values';
-import { SideMenuItem } from './SideMenuItem';
 import { type Content, type ContentGroup, useStoryContent } from './story-content';
 
 interface ContentSelectionMenuProps {
@@ -32,7 +33,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
   const [isOpen, setOpen] = useState(false);
   // A closing menu still needs its position, because the page may scroll under it.
   const [menuPosition, setMenuPosition] = useState({ top: 0, left: 0 });
-  const [sideMenu, setSideMenu] = useState<ContentGroup | null>(null);
+  const sideMenus = useSideMenus(isOpen);
   const { groups, isLoading } = useStoryContent({ enabled: isOpen });
   const caption = settingsOf('content_selection', input).displayName?.trim();
 
@@ -54,11 +55,10 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
     return (
       <SideMenuItem
         key={group}
+        sideMenus={sideMenus}
         label={text(group)}
         opensOnHover
         inset
-        isOpen={sideMenu === group}
-        setOpen={(isOpen) => setSideMenu(isOpen ? group : null)}
         disabled={groups[group].length === 0}
         height={isLong ? 400 : undefined}
       >
@@ -94,10 +94,7 @@ export function ContentSelectionMenu({ input, value, onChange }: ContentSelectio
         anchorReference="anchorPosition"
         anchorPosition={menuPosition}
         open={isOpen}
-        onClose={() => {
-          setSideMenu(null);
-          setOpen(false);
-        }}
+        onClose={() => setOpen(false)}
       >
         {isLoading ? (
           <MenuItem disabled>

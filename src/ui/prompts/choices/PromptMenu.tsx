@@ -1,11 +1,12 @@
 import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
+import { SideMenuItem } from '../../kit/lists/SideMenuItem';
+import { useSideMenus } from '../../kit/lists/side-menus';
 import { PromptCollectionDialog } from '../prompt-collection';
 import { closeOnSelect, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
-import { SideMenuItem } from './SideMenuItem';
 import type { SelectorTexts } from './selector-texts';
 
 export interface SelectorMenuProps extends PromptSelectorProps {
@@ -19,22 +20,13 @@ export function PromptMenu(props: SelectorMenuProps) {
   const { anchor, texts, prompts, selectedPromptId, modelError, promptModelOptions, onOpenTweaker } = props;
   const translate = useTexts();
   const collection = usePromptCollection();
-  const [sideMenu, setSideMenu] = useState<'models' | 'promptModels' | null>(null);
+  const sideMenus = useSideMenus(Boolean(anchor));
   const close = props.onClose;
-  useEffect(() => {
-    if (!anchor) setSideMenu(null);
-  }, [anchor]);
   const closeAnd = (act: () => void) => () => {
     close();
     act();
   };
-  const sideMenuProps = (name: 'models' | 'promptModels') => ({
-    isOpen: Boolean(anchor) && sideMenu === name,
-    setOpen(isOpen: boolean) {
-      if (isOpen) props.onModelMenuOpen?.();
-      setSideMenu(isOpen ? name : null);
-    },
-  });
+  const sideMenu = { sideMenus, onOpen: props.onModelMenuOpen };
   return (
     <>
       <Menu
@@ -69,7 +61,7 @@ export function PromptMenu(props: SelectorMenuProps) {
           label={translate('prompts.selector.selectModel')}
           detail={modelError ? translate('prompts.selector.modelsUnavailable') : texts.model}
           disabled={Boolean(modelError)}
-          {...sideMenuProps('models')}
+          {...sideMenu}
         >
           {modelItems(translate, closeOnSelect(props, close))}
         </SideMenuItem>
@@ -77,7 +69,7 @@ export function PromptMenu(props: SelectorMenuProps) {
           label={translate('prompts.selector.promptModels')}
           detail={props.promptDefaultLabel || translate('prompts.selector.promptModelsHint')}
           disabled={promptModelOptions.length === 0}
-          {...sideMenuProps('promptModels')}
+          {...sideMenu}
         >
           {promptModelItems(translate, closeOnSelect({ ...props, modelOptions: promptModelOptions }, close))}
         </SideMenuItem>
