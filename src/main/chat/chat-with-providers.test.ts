@@ -163,9 +163,9 @@ test('a model that keeps calling tools is stopped, and the error says that its c
   chats.toolRegistry.register({ ...bell, execute });
   models.setting.play = () => ({ calls: [{ name: 'ring_bell', arguments: {} }] });
   const events = await ask(chats, { ...ids, text: 'Ring!' });
-  expect(execute).toHaveBeenCalledTimes(8);
+  expect(execute).toHaveBeenCalledTimes(6);
   const message = expect.stringMatching(
-    /^Ollama exceeded .* 8 rounds\..* stands, and one undo takes it back\.$/,
+    /^The model made the same calls .* stands, and one undo takes it back\.$/,
   );
   expect(events.at(-1)).toEqual(['error', expect.objectContaining({ message })]);
   chats.sqlite.close();

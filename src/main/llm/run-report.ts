@@ -1,7 +1,9 @@
+import { mergeModelTraits } from '#shared/models/traits';
 import type { TokenUsage, ToolChunk } from '#shared/records/generation';
 import type { ModelTraits } from '#shared/records/models';
 import { ANSWER_TRUNCATED, IncompleteAnswerError, NOTHING_WRITTEN } from './errors/service-error';
 import type { GenerationCallbacks } from './generation';
+import { hasMarkers } from './reasoning/markers';
 import { createReasoningSplitter, type ReasoningSplitter, type Split } from './reasoning/splitter';
 
 /**
@@ -19,7 +21,10 @@ export class RunReport {
   private hasAnswer = false;
   /** True once text was written or a tool has run. From then on the run cannot be repeated. */
   hasBegun = false;
+  /** True when the request has switched reasoning off. */
+  isReasoningOff = false;
   private length = 0;
+  private mayQuote = false;
   private isThinking = false;
   private hasEnded = false;
   private usageSoFar: TokenUsage = {};
@@ -31,7 +36,7 @@ export class RunReport {
 
   constructor(
     private readonly callbacks: GenerationCallbacks,
-    private readonly traits: ModelTraits,
+    private traits: ModelTraits,
     private readonly onDetectedTraits: (traits: ModelTraits) => void,
     private readonly signal: AbortSignal,
   ) {
@@ -39,11 +44,16 @@ export class RunReport {
     this.callbackFailed.catch(() => {});
   }
 
+  /** Notes a text that the model reads. */
+  read(text: string) {
+    this.mayQuote ||= hasMarkers(text);
+  }
+
   /** Adds text of the answer, which may contain reasoning. */
   text(text: string) {
-    // A service that reports the reasoning apart leaves no tags in the text.
-    const traits = this.isThinking ? { ...this.traits, reasoningTag: null } : this.traits;
-    this.splitter ??= createReasoningSplitter({ traits });
+    const { traits, mayQuote } = this;
+    const beginsWithAnswer = this.isReasoningOff || this.isThinking;
+    this.splitter ??= createReasoningSplitter({ traits, beginsWithAnswer, mayQuote });
     if (text) this.deliver(this.splitter.process(text));
   }
 
@@ -122,7 +132,10 @@ export class RunReport {
   }
 
   private deliver({ output, reasoning, takesOutput, detectedTraits }: Split) {
-    if (detectedTraits) this.onDetectedTraits(detectedTraits);
+    if (detectedTraits) {
+      this.traits = mergeModelTraits(this.traits, detectedTraits);
+      this.onDetectedTraits(detectedTraits);
+    }
     if (takesOutput && this.turnText) {
       this.thinking(true);
       this.runCallback(() => this.callbacks.onReasoning?.({ text: this.turnText, wasAnswer: true }));

@@ -1,22 +1,13 @@
 import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
-import { providerDefinitions } from '#shared/models/providers';
-import type { ProviderKey } from '#shared/records/models';
-import { SelfExplanatoryError } from './errors/service-error';
+import { GOING_IN_CIRCLES, IncompleteAnswerError } from './errors/service-error';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
 import { MAX_ANSWER_LENGTH, type RunReport } from './run-report';
 
-/**
- * The most requests of one reply. A model that still calls tools then would hardly end by itself. The chains of OpenAI have
- * no limit.
- */
-const MAX_ROUNDS: Record<ProviderKey, number> = {
-  ollama: 8,
-  lmstudio: 50,
-  anthropic: 50,
-  gemini: 50,
-  openai: Number.POSITIVE_INFINITY,
-};
+/** How often a reply may make the same call with the same result, while nothing new happens in between. */
+const MAX_SAME_RESULTS = 5;
+/** The same for calls whose results differ, such as those that create twelve chapters without a title. */
+const MAX_SAME_CALLS = 30;
 
 type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
@@ -27,12 +18,29 @@ export interface ToolCall {
   parameters: unknown;
 }
 
+interface ToolResult {
+  text: string;
+  isError: boolean;
+}
+
+/** Counts how often something comes again while nothing new comes in between. */
+class Repetitions {
+  private readonly seen = new Map<string, { known: number; times: number }>();
+
+  add(name: string): number {
+    const before = this.seen.get(name);
+    const times = before?.known === this.seen.size ? before.times + 1 : 1;
+    this.seen.set(name, { known: this.seen.size + (before ? 0 : 1), times });
+    return times;
+  }
+}
+
 /** The tools of one run. Calls run one after the other, and each is reported. */
 export class RunTools {
-  private rounds = 1;
+  private readonly calls = new Repetitions();
+  private readonly results = new Repetitions();
 
   private constructor(
-    private readonly service: ProviderKey,
     readonly schemas: ToolSchema[],
     private readonly provider: ToolProvider,
     private readonly report: RunReport,
@@ -42,33 +50,20 @@ export class RunTools {
 
   /** Null when the provider has no tools. */
   static async open(
-    service: ProviderKey,
     provider: ToolProvider,
     report: RunReport,
     signal: AbortSignal,
     validate?: Validation,
   ): Promise<RunTools | null> {
     const schemas = await provider.getTools();
-    return schemas.length > 0 ? new RunTools(service, schemas, provider, report, signal, validate) : null;
-  }
-
-  /** Called before each further request of a reply. Ends the run when there were too many. */
-  beginRound() {
-    const limit = MAX_ROUNDS[this.service];
-    if (++this.rounds <= limit) return;
-    const { displayName } = providerDefinitions[this.service];
-    this.report.end(
-      new SelfExplanatoryError(
-        `${displayName} exceeded the maximum number of tool-calling turns: one reply has ${limit} rounds. What it has changed stands, and one undo takes it back.`,
-      ),
-    );
+    return schemas.length > 0 ? new RunTools(schemas, provider, report, signal, validate) : null;
   }
 
   /**
    * Runs a call and returns the text for the model, which is the reason when it failed. Throws when the run was
    * cancelled.
    */
-  async call({ id, name, parameters }: ToolCall): Promise<{ text: string; isError: boolean }> {
+  async call({ id, name, parameters }: ToolCall): Promise<ToolResult> {
     this.signal.throwIfAborted();
     if (isTooDeep(parameters))
       return this.fail({ id, name, parameters: null }, 'The parameters are nested too deeply.');
@@ -78,7 +73,7 @@ export class RunTools {
     const reason = await this.validate?.({ tool: name, parameters });
     if (reason) {
       this.report.tool({ type: 'tool_abort', name, params: parameters, reason });
-      return { text: `Error: ${asText(reason.extra?.reason ?? reason)}`, isError: true };
+      return this.answer({ id, name, parameters }, `Error: ${asText(reason.extra?.reason ?? reason)}`, true);
     }
     const event = { type: 'tool', id, name } as const;
     this.report.tool({
@@ -87,20 +82,32 @@ export class RunTools {
       call: { params: parameters, result: null },
       done: false,
     });
+    let result: unknown;
     try {
-      const result = await this.provider.execute({}, { tool: name, parameters });
-      this.report.tool({ ...event, state: 'completed', call: { params: parameters, result }, done: true });
-      return { text: asText(result), isError: false };
+      result = await this.provider.execute({}, { tool: name, parameters });
     } catch (error) {
       return this.fail({ id, name, parameters }, toError(error).message);
     }
+    this.report.tool({ ...event, state: 'completed', call: { params: parameters, result }, done: true });
+    return this.answer({ id, name, parameters }, asText(result));
   }
 
   /** Reports a failed call, and returns the reason for the model. */
-  fail({ id, name, parameters: params }: ToolCall, reason: string) {
-    const call = { params, result: null };
-    this.report.tool({ type: 'tool', id, name, state: 'error', status: reason, call, done: true });
-    return { text: `Error: ${reason}`, isError: true };
+  fail(call: ToolCall, reason: string): ToolResult {
+    const { id, name, parameters: params } = call;
+    const shown = { params, result: null };
+    this.report.tool({ type: 'tool', id, name, state: 'error', status: reason, call: shown, done: true });
+    return this.answer(call, `Error: ${reason}`, true);
+  }
+
+  /** Returns a result to the model, unless its calls get nowhere. Then the run ends. */
+  private answer({ name, parameters }: ToolCall, text: string, isError = false): ToolResult {
+    const call = JSON.stringify([name, parameters]);
+    const isEndless =
+      this.calls.add(call) > MAX_SAME_CALLS || this.results.add(call + text) > MAX_SAME_RESULTS;
+    if (isEndless) this.report.end(new IncompleteAnswerError(GOING_IN_CIRCLES));
+    this.report.read(text);
+    return { text, isError };
   }
 }
 

@@ -125,9 +125,35 @@ test.each(services)(
         ['system', 'Be kind.'],
         ['user', 'Four.'],
       ),
-    ).toBe('system: Be brief.\nBe kind.|user: One.\nTwo.|assistant: Three.|user: Four.');
-    expect(await sent(['system', 'Go on.'], ['assistant', 'One.'])).toBe('user: Go on.|assistant: One.');
+    ).toBe('system: Be brief.\nBe kind.|user: One.\n\nTwo.|assistant: Three.|user: Four.');
+    expect(await sent(['system', 'Be Ann.'], ['assistant', 'Hello.'], ['user', 'Who?'])).toBe(
+      'user: Be Ann.|assistant: Hello.|user: Who?',
+    );
+    expect(await sent(['user', 'Write.'], ['assistant', 'It was'])).toBe(
+      'user: Write.|assistant: It was|user: Continue.',
+    );
     expect(await sent(['system', 'Write.'])).toBe('user: Write.');
+    expect(await sent(['user', ' '])).toBe('user: Continue.');
+  },
+);
+
+test.each(services)(
+  'a model of %s that knows no system role gets the instructions otherwise',
+  async (service) => {
+    const { id } = await connections.create(models.connection(service));
+    await testConnection(connections, id);
+    models.setting.hasSystemRole = false;
+    models.setting.play = ({ messages }) => ({ text: messages.map(({ content }) => content).join('|') });
+    const answer = [
+      ['data', 'Be brief.\n\nWho goes there?'],
+      ['complete', true],
+    ];
+    expect((await run()).events).toEqual(answer);
+    expect(connections.getById(id)?.modelsCache?.chat[0]?.traits?.extra).toEqual({ refusesSystemRole: true });
+    models.requests.length = 0;
+    expect((await run()).events).toEqual(answer);
+    const questions = models.requests.filter(({ body }) => JSON.stringify(body).includes('Who goes'));
+    expect(questions).toHaveLength(service === 'lmstudio' ? 0 : 1);
   },
 );
 
@@ -620,18 +646,79 @@ test('an account without access to reasoning summaries still gets answers', asyn
   ]);
 });
 
-test.each<[ProviderKey, string, number]>([
-  ['ollama', 'Ollama', 8],
-  ['lmstudio', 'LM Studio', 50],
-  ['anthropic', 'Anthropic', 50],
-  ['gemini', 'Google Gemini', 50],
-])('a model of %s that never stops calling tools is stopped', async (service, name, rounds) => {
+test.each(services)('a model of %s may call tools as often as its work demands', async (service) => {
   await connections.create(models.connection(service));
-  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: 'Ann' } }] });
-  const execute = vi.fn(async () => 'Again.');
+  let story = 0;
+  models.setting.play = () => {
+    const scene = `Scene ${Math.floor(story / 2)}`;
+    // It looks at the whole story again after each change.
+    const name = story % 2 ? scene : 'all';
+    return story < 60 ? { calls: [{ name: 'ask', arguments: { name } }] } : { text: 'Done.' };
+  };
+  const { events } = await run(
+    {},
+    toolbox(async () => `Version ${++story}`),
+  );
+  expect(events.slice(-2)).toEqual([
+    ['data', 'Done.'],
+    ['complete', true],
+  ]);
+});
+
+test.each(services)('a model of %s that calls the same tools for ever is stopped', async (service) => {
+  await connections.create(models.connection(service));
+  let calls = 0;
+  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: ['Ann', 'Bo'][calls % 2] } }] });
+  const execute = vi.fn(async (_, { parameters }) => {
+    calls++;
+    return parameters;
+  });
   const { error } = await run({}, toolbox(execute));
-  expect(error?.message).toMatch(`${name} exceeded the maximum number of tool-calling turns`);
-  expect(execute).toHaveBeenCalledTimes(rounds);
+  expect(error?.message).toMatch(/^The model made the same calls again and again/);
+  expect(execute).toHaveBeenCalledTimes(12);
+  await expect.poll(() => connections.list()[0]?.lastStatus).toBe('connected');
+});
+
+test('a model that makes the same thing for ever is stopped, though each result is another', async () => {
+  await connections.create(models.connection('openai'));
+  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: 'Ann' } }] });
+  let id = 0;
+  const { error } = await run(
+    {},
+    toolbox(async () => ({ id: ++id })),
+  );
+  expect(error?.message).toMatch(/^The model made the same calls again and again/);
+  expect(id).toBe(31);
+});
+
+test('a model of Ollama that reasons has eight turns', async () => {
+  const { id } = await connections.create(models.connection('ollama'));
+  await testConnection(connections, id);
+  let calls = 0;
+  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: String(calls) } }] });
+  const { error } = await run(
+    { reasoningEffort: 'on' },
+    toolbox(async () => ++calls),
+  );
+  expect(error?.message).toMatch(/^Ollama exceeded the maximum number of tool-calling turns\./);
+  expect(calls).toBe(8);
+});
+
+test('a server that keeps no responses gets the whole conversation after each call', async () => {
+  await connections.create(models.connection('openai'));
+  models.setting.keepsResponses = false;
+  models.setting.play = ({ messages }) => {
+    const texts = messages.map(({ role, content }) => `${role}: ${content}`);
+    if (messages.length > 5) return { text: texts.join('|') };
+    return { text: 'Hm. ', calls: [{ name: 'ask', arguments: { name: `Ann ${messages.length}` } }] };
+  };
+  const { events } = await run(
+    {},
+    toolbox(async (_, { parameters }) => parameters),
+  );
+  expect(events.at(-2)?.[1]).toBe(
+    'system: Be brief.|user: Who goes there?|assistant: |tool: {"name":"Ann 2"}|assistant: |tool: {"name":"Ann 4"}',
+  );
 });
 
 test('a tool call that the validation refuses does not run, and the model gets the reason', async () => {

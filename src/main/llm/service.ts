@@ -18,7 +18,7 @@ import type {
   TokenEstimateRequest,
 } from './generation';
 import { connectionGone } from './missing-settings';
-import { alternateRoles } from './roles';
+import { alternateRoles, isAboutRoles, NO_SYSTEM_ROLE } from './roles';
 import { RunReport } from './run-report';
 import { RunTools } from './run-tools';
 import { type RuntimeConfig, RuntimeResolver } from './runtime-resolver';
@@ -82,13 +82,7 @@ class ConnectedLlmService implements LlmService {
       (id) => id === runtime.connection.id && controller.abort(connectionGone()),
     );
     try {
-      const answered = this.run(
-        alternateRoles(messages),
-        runtime,
-        report,
-        { ...completionOpts, signal },
-        options,
-      );
+      const answered = this.run(messages, runtime, report, { ...completionOpts, signal }, options);
       await Promise.race([answered, report.callbackFailed, stopped]);
       report.complete();
       this.storeStatus(runtime, 'connected');
@@ -110,7 +104,7 @@ class ConnectedLlmService implements LlmService {
     const { connection, modelId, traits } = runtime;
     const countedRequest = {
       ...request,
-      messages: alternateRoles(request.messages),
+      messages: alternateRoles(request.messages, traits),
       ...(traits.supportsTools === false && { toolText: null }),
     };
     // Only LM Studio counts tokens. The other clients are not loaded for this. It gets no text in which the writer may
@@ -119,7 +113,11 @@ class ConnectedLlmService implements LlmService {
     const mayCount = connection.providerKey === 'lmstudio' && hasQuestion && !this.hasUnsentChanges();
     const counter = mayCount ? await clientFor('lmstudio') : null;
     const signal = AbortSignal.timeout(COUNT_TIMEOUT_MS);
-    const counting = counter?.countTokens?.(runtime, countedRequest, signal);
+    const counting =
+      counter?.countTokens &&
+      this.send(request.messages, runtime, (messages) =>
+        counter.countTokens!(runtime, { ...countedRequest, messages }, signal),
+      );
     const counted = await Promise.race([counting, rejectOnAbort(signal)]).catch((error) => {
       log.warn('Failed to estimate tokens with the model; using heuristic.', {
         modelId,
@@ -152,6 +150,7 @@ class ConnectedLlmService implements LlmService {
     const capability = resolveReasoningOptions({ capabilities: modelSummary?.capabilities, traits });
     const effort = reasoningEffort === undefined ? null : chooseReasoningEffort(capability, reasoningEffort);
     const runOptions: RunOptions = { ...opts, signal, ...(effort && { reasoningEffort: effort }) };
+    report.isReasoningOff = effort === 'off';
     const isStreaming = !forceNonStreaming && connection.enableStreaming;
     const origin = { connectionId: connection.id, provider: connection.providerKey, model: modelId };
     log.info('Starting AI generation.', {
@@ -162,14 +161,36 @@ class ConnectedLlmService implements LlmService {
       messageCount: messages.length,
       totalChars: messages.reduce((sum, { content }) => sum + content.length, 0),
     });
-    log.trace('Outbound LLM messages.', { ...origin, messages });
-
     const client = await clientFor(connection.providerKey);
     const [plugin] = wantsTools && traits.supportsTools !== false ? plugins : [];
-    const tools = plugin
-      ? await RunTools.open(connection.providerKey, plugin, report, signal, toolExecutionValidation)
-      : null;
-    await client.generate({ messages, runtime, opts: runOptions, tools, isStreaming, report });
+    const tools = plugin ? await RunTools.open(plugin, report, signal, toolExecutionValidation) : null;
+    for (const { content } of messages) report.read(content);
+    const generate = (ordered: LlmMessage[]) => {
+      log.trace('Outbound LLM messages.', { ...origin, messages: ordered });
+      return client.generate({ messages: ordered, runtime, opts: runOptions, tools, isStreaming, report });
+    };
+    await this.send(messages, runtime, generate, () => !report.hasBegun);
+  }
+
+  /**
+   * Sends messages in the order that the model accepts. If it refuses the system message, it gets the request once more
+   * without one, and all later ones too.
+   */
+  private async send<Answer>(
+    messages: LlmMessage[],
+    runtime: RuntimeConfig,
+    request: (ordered: LlmMessage[]) => Promise<Answer>,
+    mayRepeat = () => true,
+  ): Promise<Answer> {
+    const ordered = alternateRoles(messages, runtime.traits);
+    try {
+      return await request(ordered);
+    } catch (error) {
+      if (ordered[0]!.role !== 'system' || !isAboutRoles(error) || !mayRepeat()) throw error;
+      const answer = await request(alternateRoles(messages, NO_SYSTEM_ROLE));
+      this.runtimes.registerDetectedTraits(runtime, NO_SYSTEM_ROLE);
+      return answer;
+    }
   }
 
   private normalizeError(error: unknown, { connection, modelId, secrets }: RuntimeConfig) {

@@ -9,7 +9,8 @@ import { answerList } from './lists';
 import { LmStudioLine, LoadedModels } from './lm-studio';
 import { answerLmStudioChat } from './lm-studio-chat';
 import { answerOllamaChat } from './ollama';
-import { type Asked, endsEarly, type Setting } from './play';
+import { type Asked, answerTo, endsEarly, type Setting } from './play';
+import { KeptResponses } from './responses';
 
 export type { Answer, Asked, Fault, Play, Setting } from './play';
 
@@ -28,6 +29,8 @@ export async function startModels(changes: Partial<Setting> = {}) {
     pace: 0,
     contextLength: 9000,
     abilities: ['completion', 'tools', 'thinking'],
+    hasSystemRole: true,
+    keepsResponses: true,
     ...changes,
   };
   const loaded = new LoadedModels();
@@ -35,6 +38,7 @@ export async function startModels(changes: Partial<Setting> = {}) {
   /** The answers under way, with their requests. The request is complete when it contains the body. */
   const answering = new Map<ServerResponse | Duplex, string>();
 
+  const kept = new KeptResponses();
   const player = new LLMock({ port: 0, chunkSize: 4 });
   player.addFixture({ match: { predicate: () => true }, response: (request) => answerAs(setting, request) });
   await player.start();
@@ -66,7 +70,11 @@ export async function startModels(changes: Partial<Setting> = {}) {
     }
     if (request.url === '/api/v1/chat') return answerLmStudioChat(JSON.parse(body), response, setting);
     if (request.url === '/api/chat') return answerOllamaChat(JSON.parse(body), response, setting);
-    await passOn(player.port, request, body, response, setting);
+    if (request.url === '/v1/responses' && !setting.keepsResponses && body.includes('previous_response_id')) {
+      response.statusCode = 400;
+      return response.end('{ "error": { "message": "Unknown field: previous_response_id" } }');
+    }
+    await passOn(player.port, request, kept.withEarlier(body), response, setting, kept);
   });
   server.on('upgrade', (request, socket) => {
     requests.push({ path: request.url!, headers: request.headers, body: null });
@@ -120,16 +128,18 @@ function settingsFor(providerKey: ProviderKey, host: string): Record<string, str
   }
 }
 
-function answerAs({ play }: Setting, { model, messages, tools = [] }: ChatCompletionRequest) {
+function answerAs(setting: Setting, { model, messages, tools = [] }: ChatCompletionRequest) {
+  // Several calls of one turn may be separate messages.
+  const turns = messages.filter(({ tool_calls }, index) => !tool_calls || !messages[index - 1]?.tool_calls);
   const question: Asked = {
     model,
-    messages: messages.map(({ role, content }) => ({
+    messages: turns.map(({ role, content }) => ({
       role,
       content: typeof content === 'string' ? content : (content ?? []).map(({ text }) => text).join(''),
     })),
     tools: tools.map((tool) => tool.function.name),
   };
-  const { text = '', calls, reasoning, refusal } = play(question);
+  const { text = '', calls, reasoning, refusal } = answerTo(question, setting);
   if (refusal) return { status: refusal.status, error: { message: refusal.message } };
   if (!calls) return { content: text, reasoning };
   const toolCalls = calls.map((call) => ({ name: call.name, arguments: JSON.stringify(call.arguments) }));
@@ -143,8 +153,10 @@ async function passOn(
   body: string,
   response: ServerResponse,
   setting: Setting,
+  kept: KeptResponses,
 ) {
-  const request = ask({ port, path: url, method, headers, agent: false });
+  const length = { 'content-length': Buffer.byteLength(body) };
+  const request = ask({ port, path: url, method, headers: { ...headers, ...length }, agent: false });
   response.on('close', () => request.destroy());
   request.on('error', () => response.destroy());
   request.end(body);
@@ -153,6 +165,7 @@ async function passOn(
   response.writeHead(answer.statusCode!, answer.headers);
   let text = '';
   for await (const piece of answer.setEncoding('utf8')) text += piece;
+  kept.keep(body, text);
   const events = text.split(/(?<=\n\n)/);
   for (const event of events) {
     await wait(setting.pace);

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { endsEarly, inPieces, type Setting } from './play';
+import { answerTo, endsEarly, inPieces, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
@@ -15,11 +15,10 @@ export async function answerLmStudioChat(
   response: ServerResponse,
   setting: Setting,
 ) {
-  const { play, fault } = setting;
   const turns = typeof input === 'string' ? [{ content: input }] : input;
   const messages = turns.map(({ content }) => ({ role: 'user', content }));
   if (system) messages.unshift({ role: 'system', content: system });
-  const { text = '', reasoning = '', refusal } = play({ model, messages, tools: [] });
+  const { text = '', reasoning = '', refusal } = answerTo({ model, messages, tools: [] }, setting);
   if (refusal)
     return response.writeHead(refusal.status).end(JSON.stringify({ error: { message: refusal.message } }));
 
@@ -40,7 +39,7 @@ export async function answerLmStudioChat(
   if (reasoning) await send('reasoning.end');
   for (const content of inPieces(text)) {
     await send('message.delta', { content });
-    if (endsEarly(response, fault, `event: data: ${content}`)) return;
+    if (endsEarly(response, setting.fault, `event: data: ${content}`)) return;
   }
   await send('chat.end', { result });
   response.end();

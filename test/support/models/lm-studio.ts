@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WebSocketConnection } from '@copilotkit/aimock';
-import { type Asked, inPieces, type Setting } from './play';
+import { type Asked, answerTo, inPieces, objectionTo, type Setting } from './play';
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever the client sends
 type Message = any;
@@ -43,11 +43,19 @@ export class LmStudioLine {
     if (this.setting.fault === 'silent') return;
     if (this.setting.fault === 'endless line') return this.send({ endless: 'On and on. '.repeat(2_000_000) });
     const { type, endpoint, callId, channelId } = message;
-    if (type === 'rpcCall') this.send({ type: 'rpcResult', callId, result: this.answer(message) });
+    if (type === 'rpcCall') this.answerCall(callId, message);
     if (type === 'channelSend' && message.message.type === 'cancel') this.cancelled.add(channelId);
     if (type !== 'channelCreate') return;
     if (endpoint === 'getOrLoad') this.getOrLoad(channelId, message.creationParameter.identifier);
     if (endpoint === 'predict') void this.predict(channelId, message.creationParameter);
+  }
+
+  private answerCall(callId: number, message: Message) {
+    try {
+      this.send({ type: 'rpcResult', callId, result: this.answer(message) });
+    } catch (error) {
+      this.send({ type: 'rpcError', callId, error: describeError((error as Error).message) });
+    }
   }
 
   private answer({ endpoint, parameter }: Message): unknown {
@@ -60,7 +68,10 @@ export class LmStudioLine {
       case 'getLoadConfig':
         return { fields: [{ key: 'llm.load.contextLength', value: this.setting.contextLength }] };
       case 'applyPromptTemplate': {
-        const turns = readHistory(parameter.history).map(({ role, content }) => `<${role}> ${content} `);
+        const messages = readHistory(parameter.history);
+        const objection = objectionTo(messages, this.setting);
+        if (objection) throw new Error(objection);
+        const turns = messages.map(({ role, content }) => `<${role}> ${content} `);
         return { formatted: turns.join('') };
       }
       case 'countTokens':
@@ -82,7 +93,7 @@ export class LmStudioLine {
     const fields = predictionConfigStack.layers.flatMap((layer: Message) => layer.config.fields);
     const { value } = fields.findLast(({ key }: Message) => key === 'llm.prediction.tools') ?? {};
     const tools = (value?.tools ?? []).map((tool: Message) => tool.function.name);
-    const answer = this.setting.play({ model, messages: readHistory(history), tools });
+    const answer = answerTo({ model, messages: readHistory(history), tools }, this.setting);
     if (answer.refusal) return this.fail(channelId, answer.refusal.message);
 
     const pieces = [

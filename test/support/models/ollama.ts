@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { endsEarly, inPieces, type Setting } from './play';
+import { answerTo, endsEarly, inPieces, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
@@ -15,13 +15,13 @@ export async function answerOllamaChat(
   response: ServerResponse,
   setting: Setting,
 ) {
-  const { play, fault, abilities } = setting;
+  const { fault, abilities } = setting;
   if (tools.length && !abilities.includes('tools')) {
     const error = `registry.ollama.ai/library/${model} does not support tools`;
     return response.writeHead(400).end(JSON.stringify({ error }));
   }
   const question = { model, messages, tools: tools.map((tool) => tool.function.name) };
-  const { text = '', reasoning = '', calls = [], refusal } = play(question);
+  const { text = '', reasoning = '', calls = [], refusal } = answerTo(question, setting);
   if (refusal) return response.writeHead(refusal.status).end(JSON.stringify({ error: refusal.message }));
 
   const tool_calls = calls.map((call) => ({ function: call }));

@@ -26,6 +26,25 @@ export type Play = (question: Asked) => Answer;
  */
 export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'endless line' | 'lists only';
 
+/**
+ * The order of messages in which each role is its first letter: one system message, then the writer and the model in
+ * turn, with calls of tools and their results in between.
+ */
+const STRICT_ORDER = /^s?u(?:at+)*(?:au(?:at+)*)*$/;
+
+/** The objection of a chat template that is as strict as any that was published. */
+export function objectionTo(messages: Asked['messages'], { hasSystemRole }: Setting): string | undefined {
+  const roles = messages.map(({ role }) => role);
+  if (!hasSystemRole && roles.includes('system')) return 'System role not supported';
+  if (STRICT_ORDER.test(roles.map(([letter]) => letter).join(''))) return undefined;
+  return `Conversation roles must alternate user/assistant/user/assistant/... (${roles})`;
+}
+
+export function answerTo(question: Asked, setting: Setting): Answer {
+  const message = objectionTo(question.messages, setting);
+  return message ? { refusal: { status: 400, message } } : setting.play(question);
+}
+
 /** The behaviour of the simulated services. It can be changed while they run. */
 export interface Setting {
   play: Play;
@@ -37,6 +56,10 @@ export interface Setting {
   contextLength: number;
   /** The abilities of the models, as Ollama reports them. */
   abilities: string[];
+  /** Whether the chat template of the models knows system messages. */
+  hasSystemRole: boolean;
+  /** Whether OpenAI's service keeps its responses, so that a request can refer to the one before. */
+  keepsResponses: boolean;
 }
 
 const FIRST_WORDS = 'Once';

@@ -63,7 +63,7 @@ const analysis: ParserState = {
 
 // Tags: <think> … </think> …
 
-interface Pair {
+export interface Pair {
   /** Empty when reasoning begins in the prompt, as many chat templates do it. The text then has only its end. */
   start: string;
   end: string;
@@ -79,7 +79,8 @@ const PAIRS = [
 /** Some models begin their answer without closing the reasoning. */
 const answerTags = ['final', 'answer', 'response', 'output'].map((name) => tag(name, '[^<>]*', 'i'));
 
-export function reasoningBetween({ start, end }: Pair): ParserState {
+/** The states in which a turn of the model can begin: outside the tags, or inside, when the prompt has opened them. */
+export function reasoningBetween({ start, end }: Pair): { outside: ParserState; inside: ParserState } {
   const name = /^<\/?([^\s<>]+)>$/.exec(start || end)?.[1];
   const opening = name ? tag(name, '(?:\\s[^<>]*)?', '') : words(start);
   const begin = name || start ? [{ lengthAt: opening, next: () => inside }] : [];
@@ -87,13 +88,16 @@ export function reasoningBetween({ start, end }: Pair): ParserState {
   const answer: ParserState = { to: 'output', markers: name ? [...begin, closing] : begin };
   const inside: ParserState = {
     to: 'reasoning',
-    markers: [closing, ...answerTags.map((lengthAt) => ({ ...closing, lengthAt }))],
+    markers: [...begin, closing, ...answerTags.map((lengthAt) => ({ ...closing, lengthAt }))],
   };
-  if (!start) return { ...inside, markers: [...begin, ...inside.markers] };
-  if (!name) return answer;
+  if (!name) return { outside: answer, inside };
   const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '', end } } as const;
-  return { ...answer, markers: [...begin, { ...closing, endsUnopened: true, traits }] };
+  const unopened = { ...closing, endsUnopened: true, traits };
+  return { outside: { ...answer, markers: [...begin, unopened] }, inside };
 }
+
+/** Whether a text holds such markers. A model that has read it may quote them. */
+export const hasMarkers = (text: string) => /<\/?(?:think|thinking|analysis)\b|<\|channel\|>/.test(text);
 
 /** The start for an unknown model. Its first marker reveals the format. */
 export const UNKNOWN: ParserState = {
@@ -102,7 +106,7 @@ export const UNKNOWN: ParserState = {
     ...CHANNELS.markers,
     ...PAIRS.flatMap((reasoningTag) => {
       const traits = { reasoningWrapper: 'think-tag', reasoningTag } as const;
-      return reasoningBetween(reasoningTag).markers.map((marker) => ({ traits, ...marker }));
+      return reasoningBetween(reasoningTag).outside.markers.map((marker) => ({ traits, ...marker }));
     }),
   ],
 };

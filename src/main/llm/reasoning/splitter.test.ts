@@ -18,6 +18,7 @@ function split(traits: ModelTraits, pieces: Iterable<string>) {
 
 const harmony: ModelTraits = { reasoningWrapper: 'harmony' };
 const thinkTag: ModelTraits = { reasoningWrapper: 'think-tag' };
+const thinkTags = { start: '<think>', end: '</think>' };
 const begunInPrompt: ModelTraits = { ...thinkTag, reasoningTag: { start: '', end: '</think>' } };
 const detectedTag = (name: string): ModelTraits => ({
   ...thinkTag,
@@ -69,7 +70,7 @@ test.each<[string, ModelTraits, string, string, string, ModelTraits?]>([
   ['the same of a model with tags', thinkTag, 'One</think>Two', 'Two', 'One', begunInPrompt],
   ['the next answer of that model', begunInPrompt, 'One</think>Two', 'Two', 'One'],
   ['its answer with both tags', begunInPrompt, '<think>One</think>Two', 'Two', 'One'],
-  ['its answer without reasoning', begunInPrompt, 'Two', 'Two', 'Two', { reasoningTag: null }],
+  ['its answer without reasoning', begunInPrompt, 'Two', 'Two', 'Two', { reasoningTag: thinkTags }],
   ['a smaller sign in prose', {}, 'a < b, <thin ice> <think', 'a < b, <thin ice> <think', ''],
   [
     'custom tags',
@@ -92,6 +93,23 @@ test('reasoning that was cut off is no answer', () => {
   const splitter = createReasoningSplitter({ traits: begunInPrompt });
   expect(splitter.process('One').reasoning).toBe('One');
   expect(splitter.flush({ isCutOff: true })).toEqual({ output: '', reasoning: '' });
+});
+
+test.each<[string, ModelTraits]>([
+  ['an unknown model', {}],
+  ['a model with tags', thinkTag],
+  ['a model whose prompt begins the reasoning', begunInPrompt],
+])('%s may quote the tags that it has read', (_, traits) => {
+  const splitter = createReasoningSplitter({ traits, mayQuote: true });
+  const text = 'The robot said <think> and </think>.';
+  const reasoning = 'I plan.';
+  const begin = traits === begunInPrompt ? '' : '<think>';
+  expect(splitter.process(`${begin}${reasoning}</think>\n${text}`)).toMatchObject({
+    output: `\n${text}`,
+    reasoning,
+  });
+  const withoutReasoning = createReasoningSplitter({ traits, mayQuote: true, beginsWithAnswer: true });
+  expect(withoutReasoning.process(text).output).toBe(text);
 });
 
 test('only text that may begin a marker is held back', () => {

@@ -3,6 +3,7 @@ import {
   ASSISTANT,
   CHANNELS,
   type Marker,
+  type Pair,
   type ParserState,
   PLAIN,
   reasoningBetween,
@@ -28,12 +29,22 @@ export interface ReasoningSplitter {
   flush(options?: { isCutOff?: boolean }): Split;
 }
 
-export function createReasoningSplitter({ traits }: { traits: ModelTraits }): ReasoningSplitter {
-  return new Splitter(traits);
+interface TurnOptions {
+  traits: ModelTraits;
+  /** True when the prompt cannot have begun with reasoning: it is switched off, or was reported apart. */
+  beginsWithAnswer?: boolean;
+  /** True when the model has read such markers. Those after the beginning of its answer are part of the text then. */
+  mayQuote?: boolean;
+}
+
+export function createReasoningSplitter(options: TurnOptions): ReasoningSplitter {
+  return new Splitter(options);
 }
 
 class Splitter implements ReasoningSplitter {
   private readonly isKnown: boolean;
+  private readonly tag: Pair;
+  private readonly mayQuote: boolean;
   private state: ParserState;
   /** The end of the text, held back while it may be the beginning of a marker. */
   private undecidedText = '';
@@ -42,9 +53,11 @@ class Splitter implements ReasoningSplitter {
   private detectedTraits: ModelTraits | undefined;
   private mayBeginWithRole: boolean;
 
-  constructor(traits: ModelTraits) {
+  constructor({ traits, beginsWithAnswer = false, mayQuote = false }: TurnOptions) {
     this.isKnown = traits.reasoningWrapper !== undefined;
-    this.state = initialState(traits);
+    this.tag = traits.reasoningTag ?? THINK;
+    this.mayQuote = mayQuote;
+    this.state = initialState(traits.reasoningWrapper, this.tag, beginsWithAnswer);
     this.mayBeginWithRole = traits.family === 'gpt-oss';
   }
 
@@ -64,8 +77,10 @@ class Splitter implements ReasoningSplitter {
     this.unmarkedText = null;
     const isReasoning = this.state.to === 'reasoning';
     if (!output || (isReasoning && isCutOff)) return rest;
+    if (!isReasoning) return { ...rest, output };
     // The model can also answer without reasoning, so its next text is not taken for it.
-    return { ...rest, output, ...(isReasoning && { detectedTraits: { reasoningTag: null } }) };
+    const { end } = this.tag;
+    return { ...rest, output, detectedTraits: { reasoningTag: { start: end.replace('/', ''), end } } };
   }
 
   private split(text: string, { isEnd }: { isEnd: boolean }): Split {
@@ -86,7 +101,11 @@ class Splitter implements ReasoningSplitter {
           texts.output = '';
         }
         this.enter(match.marker);
-      } else position++;
+      } else {
+        const isAnswer = this.state.to === 'output' && text[position]!.trim();
+        if (isAnswer && this.mayQuote) this.state = PLAIN;
+        position++;
+      }
     }
     texts[this.state.to] += text.slice(from, position);
     this.undecidedText = text.slice(position);
@@ -115,10 +134,15 @@ class Splitter implements ReasoningSplitter {
   }
 }
 
-function initialState({ reasoningWrapper, reasoningTag }: ModelTraits): ParserState {
-  if (reasoningWrapper === 'harmony') return CHANNELS;
-  if (reasoningWrapper === 'think-tag') return reasoningBetween(reasoningTag ?? THINK);
-  return reasoningWrapper === 'none' ? PLAIN : UNKNOWN;
+function initialState(
+  wrapper: ModelTraits['reasoningWrapper'],
+  tag: Pair,
+  beginsWithAnswer: boolean,
+): ParserState {
+  if (wrapper === 'harmony') return CHANNELS;
+  if (wrapper !== 'think-tag') return wrapper === 'none' ? PLAIN : UNKNOWN;
+  const { outside, inside } = reasoningBetween(tag);
+  return tag.start || beginsWithAnswer ? outside : inside;
 }
 
 /** The marker at a place in the text, and its length there. */

@@ -26,7 +26,6 @@ export class AnthropicProvider implements ModelClient {
       const message = await readTurn(service, request, run);
       const results = await runCalls(message, run);
       if (results.length === 0) return;
-      run.tools?.beginRound();
       // Reasoning blocks are signed and must go back unchanged.
       const { role, content } = message;
       request.messages = [...request.messages, { role, content }, { role: 'user', content: results }];

@@ -38,7 +38,6 @@ export class GeminiProvider implements ModelClient {
         answers.push({ functionResponse: { name, response, ...(call.id && { id: call.id }) } });
       }
       if (answers.length === 0) return;
-      run.tools?.beginRound();
       // Reasoning parts are signed and must go back unchanged.
       request.contents.push({ role: 'model', parts }, { role: 'user', parts: answers });
     }

@@ -27,9 +27,8 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
     {
       ...predictionConfig(run),
       signal,
-      onRoundStart: (round) => {
+      onRoundStart: () => {
         invalidCall = undefined;
-        if (round > 0) tools?.beginRound();
       },
       onPredictionFragment: (fragment) => {
         if (isStreaming) reportFragment(fragment, run);

@@ -32,6 +32,9 @@ interface TurnResult {
 type Turn =
   LlmMessage | ({ role: 'assistant' } & TurnResult) | { role: 'tool'; tool_name: string; content: string };
 
+/** The most requests of a reply whose reasoning effort is set. Models that reason before each call may go on for long. */
+const MAX_REASONING_TURNS = 8;
+
 export class OllamaProvider implements ModelClient {
   private readonly contexts = new LoadedContexts();
 
@@ -39,7 +42,7 @@ export class OllamaProvider implements ModelClient {
     const conversation: Turn[] = [...run.messages];
     const request = await buildRequest(run, this.contexts);
     let calls = 0;
-    for (;;) {
+    for (let turn = 1; ; turn++) {
       const chatRequest = request(conversation);
       const answer = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', chatRequest));
       this.contexts.record(run.runtime, chatRequest.body.options.num_ctx);
@@ -51,7 +54,10 @@ export class OllamaProvider implements ModelClient {
         const { text } = await run.tools.call(call);
         conversation.push({ role: 'tool', tool_name: tool.name, content: text });
       }
-      run.tools.beginRound();
+      if (run.opts.reasoningEffort && turn === MAX_REASONING_TURNS)
+        throw new IncompleteAnswerError(
+          'Ollama exceeded the maximum number of tool-calling turns. What it has changed stands, and one undo takes it back.',
+        );
     }
   }
 

@@ -1,5 +1,10 @@
-import OpenAI from 'openai';
-import type { Response, ResponseInputItem } from 'openai/resources/responses/responses';
+import OpenAI, { APIError } from 'openai';
+import type {
+  Response,
+  ResponseCreateParamsBase,
+  ResponseInput,
+  ResponseInputItem,
+} from 'openai/resources/responses/responses';
 import { settingOf } from '#shared/models/settings';
 import { parseJson, SelfExplanatoryError } from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
@@ -12,19 +17,29 @@ import { readTurn } from './turn';
 export class OpenAiProvider implements ModelClient {
   async generate(run: Run): Promise<void> {
     const service = connect(run.runtime);
+    const ask = (request: ResponseCreateParamsBase) => readTurn(service, request, run);
     let request = buildRequest(run);
     try {
-      let response = await readTurn(service, request, run).catch((error) => {
+      let response = await ask(request).catch((error) => {
         if (!isReasoningSummaryUnsupported(error)) throw error;
         request = withoutSummary(request);
-        return readTurn(service, request, run);
+        return ask(request);
       });
+      const conversation = [...request.input!] as ResponseInput;
+      // Many compatible servers keep no responses. Some say so, others refuse a request that refers to one.
+      let isKept = (response as { store?: boolean }).store !== false;
       for (;;) {
-        const input = await runCalls(response, run);
-        if (input.length === 0) return;
-        run.tools?.beginRound();
-        request = { ...request, input, previous_response_id: response.id };
-        response = await readTurn(service, request, run);
+        const answers = await runCalls(response, run);
+        if (answers.length === 0) return;
+        conversation.push(...callsIn(response), ...answers);
+        const whole = { ...request, input: conversation };
+        const next = { ...request, input: answers, previous_response_id: response.id };
+        response = await ask(isKept ? next : whole).catch((error) => {
+          const isRefused = error instanceof APIError && error.status !== undefined;
+          if (!isKept || !isRefused) throw error;
+          isKept = false;
+          return ask(whole);
+        });
       }
     } catch (error) {
       throw isWithoutResponses(error) ? noResponses() : error;
@@ -80,6 +95,17 @@ function connect({ connection, secrets }: Access): OpenAI {
     logLevel: 'off',
   });
 }
+
+/**
+ * The tool calls of a response in the form of a request. The model's words beside them are left out: some servers would
+ * make a turn of their own of them, which no chat template accepts.
+ */
+const callsIn = ({ output }: Response) =>
+  output.flatMap((item) => {
+    if (item.type !== 'function_call') return [];
+    const { type, call_id, name, arguments: parameters } = item;
+    return [{ type, call_id, name, arguments: parameters }];
+  });
 
 /** Runs the tool calls in a response. The result is empty when the model has finished. */
 async function runCalls({ output = [] }: Response, { tools }: Run): Promise<ResponseInputItem[]> {
