@@ -3,6 +3,7 @@ import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
 import type { Note } from '#shared/records/notes';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
+import type { Play } from '../support/models';
 import { deferred, eventually, holdsText, patience } from '../support/waiting';
 import {
   ANSWER,
@@ -319,30 +320,42 @@ test('an answer that failed halfway is replaced by that of Retry, and can still 
   expect(await lastMessageText()).toMatch(/^Once/);
 });
 
-test('a failed reply that has changed the story does not do it again unless the writer agrees', async () => {
+test('Retry continues a failed reply that has changed the story, and one undo takes all of its changes back', async () => {
   await beginChat('Nothing.');
-  const calls = [{ name: 'create_note', arguments: { name: 'Bell', contentText: 'It rang.' } }];
-  models.setting.play = ({ messages }) =>
-    messages.at(-1)!.role === 'tool' ? { refusal: { status: 429, message: 'Too fast.' } } : { calls };
-  await ask('Note the bell.');
+  const calls = (name: string) => ({ calls: [{ name: 'create_note', arguments: { name } }] });
+  const fail = { refusal: { status: 429, message: 'Too fast.' } };
+  /** Makes the two notes that it was asked for, one after the other, as far as it does not know of them. */
+  const play =
+    (isWorking: boolean): Play =>
+    ({ messages }) => {
+      const made = (name: string) => messages.some(({ content }) => content.includes(`"${name}"`));
+      if (!made('Bell')) return calls('Bell');
+      if (!isWorking) return fail;
+      return made('Rope') ? { text: 'Both are noted.' } : calls('Rope');
+    };
+  models.setting.play = play(false);
+  await ask('Note the bell and the rope.');
   await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
   const notes = async () => {
     const { data } = (await program.call('notes.getList', { filter: { novelId: 'novel' } })) as {
       data: Note[];
     };
-    return data.filter(({ name }) => name === 'Bell').length;
+    return data.map(({ name }) => name).filter((name) => name === 'Bell' || name === 'Rope');
   };
   await clickText('Retry');
-  await page.locator('[role=dialog] button::-p-text(Cancel)').click();
-  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await shortDelay();
+  await page.waitForSelector('aside [role=alert]::-p-text(The last reply failed)');
+  expect(await notes()).toEqual(['Bell']);
+  models.setting.play = play(true);
   await page.locator('[data-testid=app-state-indicator]').click();
   await page.locator('[data-ai-job-status=failed] button::-p-text(Retry)').click();
-  await page.waitForSelector('.MuiSnackbar-root ::-p-text(cannot be retried)');
   await page.keyboard.press('Escape');
-  expect(await notes()).toBe(1);
-  await clickText('Retry');
-  await page.locator('[role=dialog] button::-p-text(Retry)').click();
-  await eventually(async () => expect(await notes()).toBe(2));
+  await page.waitForSelector('aside article::-p-text(Both are noted.)');
+  await untilReplied();
+  expect((await notes()).sort()).toEqual(['Bell', 'Rope']);
+  await page.screenshot({ path: '/tmp/retry.png' });
+  await program.call('undoHistory.undo', { novelId: 'novel' });
+  expect(await notes()).toEqual([]);
 });
 
 test('without a connection the chat explains the problem and links to the providers', async () => {

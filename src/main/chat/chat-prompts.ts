@@ -1,5 +1,5 @@
 import { and, asc, eq } from 'drizzle-orm';
-import type { ChatConversation, ChatMessage } from '#shared/records/chat';
+import type { ChatConversation } from '#shared/records/chat';
 import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
@@ -109,13 +109,6 @@ export class ChatPrompts {
       .get();
     return standard?.content || null;
   }
-}
-
-/** Leaves out messages of tools and without text. Some services refuse the whole request because of an empty one. */
-export function toLlmMessages(history: ChatMessage[]): LlmMessage[] {
-  return history.flatMap(({ role, content }) =>
-    role === 'tool' || !content.trim() ? [] : { role, content },
-  );
 }
 
 /** Puts the attachments right before the question that they belong to. */

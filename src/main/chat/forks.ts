@@ -9,6 +9,7 @@ import {
 import type { ModelConfig } from '#shared/records/models';
 import type { Database } from '../storage/database';
 import type { BranchTree } from './branch-tree';
+import { isBrokenOff, listCompletedCalls } from './messages-for-model';
 import { type ChatStores, readBranchTree } from './stores';
 
 type Fork = Omit<ChatBranchInput, 'conversationId'>;
@@ -43,27 +44,28 @@ export class ChatForks {
     return ChatEditMessageResult.parse({ ...started, attachments: this.attachmentsOf(message) });
   }
 
-  /** Starts a branch for another answer to the same question. */
+  /**
+   * Starts a branch for another answer to the same question. An answer that broke off after it had called tools is continued
+   * in its own branch instead, because what it has changed must not be done twice.
+   */
   prepareAssistantRegeneration(messageId: string): ChatRegenerationPlan {
     if (!messageId?.trim()) throw new Error('Missing chat message id.');
     const answer = findMessage(this.stores, messageId.trim());
     if (answer.role !== 'assistant') throw new Error('Only assistant messages can be regenerated.');
     const { tree, index } = this.locate(answer);
-    const question = tree
-      .visibleHistory(answer.branchId)
-      .slice(0, index)
-      .findLast(({ role }) => role === 'user');
+    const history = tree.visibleHistory(answer.branchId);
+    const questionIndex = history.slice(0, index).findLastIndex(({ role }) => role === 'user');
+    const question = history[questionIndex];
     if (!question)
       throw new Error('Cannot regenerate an assistant response without a preceding user message.');
-    const shownBefore = this.stores.conversationsModel.getOne(answer.conversationId)?.activeBranchId ?? null;
-    const started = this.startBranch(answer.conversationId, {
-      title: 'Regenerate',
-      parentBranchId: question.branchId,
-      forkedFromMessageId: question.id,
-    });
-    this.branchesBefore.set(started.branch.id, shownBefore);
+    const replyIds = history.slice(questionIndex + 1).map(({ id }) => id);
+    const isContinued =
+      index === history.length - 1 &&
+      isBrokenOff(answer) &&
+      listCompletedCalls(this.stores, replyIds).length > 0;
+    const place = isContinued ? this.showBranch(answer) : this.startRegeneration(question);
     return ChatRegenerationPlan.parse({
-      ...started,
+      ...place,
       text: question.content,
       attachments: this.attachmentsOf(question),
       promptId: extractOriginalPromptId(answer),
@@ -92,6 +94,22 @@ export class ChatForks {
     });
     this.branchesBefore.delete(branchId);
     return true;
+  }
+
+  private startRegeneration({ conversationId, branchId, id }: ChatMessage) {
+    const shownBefore = this.stores.conversationsModel.getOne(conversationId)?.activeBranchId ?? null;
+    const fork = { title: 'Regenerate', parentBranchId: branchId, forkedFromMessageId: id };
+    const started = this.startBranch(conversationId, fork);
+    this.branchesBefore.set(started.branch.id, shownBefore);
+    return started;
+  }
+
+  private showBranch({ conversationId, branchId }: ChatMessage) {
+    const { branchesModel, conversationsModel } = this.stores;
+    return {
+      branch: branchesModel.getOne(branchId),
+      conversation: conversationsModel.setActiveBranch(conversationId, branchId),
+    };
   }
 
   private startBranch(conversationId: string, fork: Fork) {

@@ -16,9 +16,10 @@ import {
   type RenderedAttachments,
 } from './attachment-renderer';
 import { buildAutomaticCharacterAttachments } from './character-chats';
-import { type ChatPrompts, insertContextPackBeforeLatestUser, toLlmMessages } from './chat-prompts';
+import { type ChatPrompts, insertContextPackBeforeLatestUser } from './chat-prompts';
 import { resolveGenerationInfo } from './generation-info';
-import { type ChatStores, readBranchTree } from './stores';
+import { readMessagesForModel } from './messages-for-model';
+import type { ChatStores } from './stores';
 import type { KnownTexts } from './tools/known-texts';
 
 const log = logger.child('CHAT_SERVICE');
@@ -53,13 +54,11 @@ export async function prepareRun(
   askedQuestion: AskedQuestion,
 ): Promise<PreparedRun> {
   const { conversation, request, promptId } = askedQuestion;
-  const history = readBranchTree(collaborators, conversation.id).history(request.branchId);
   const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, askedQuestion);
-  const conversationMessages = toLlmMessages(history);
   const messages = await collaborators.prompts.buildMessages(
     promptId,
     conversation.novelId,
-    conversationMessages,
+    readMessagesForModel(collaborators, request),
   );
   if (!messages.some(({ role }) => role === 'system')) {
     log.warn('Chat system prompt missing; sending without system message.');

@@ -92,11 +92,12 @@ export class ChatReply {
     if (event.type === 'tool' && this.calls.has(event.id)) this.recordTool(event);
   }
 
-  store({ isFinished, contextLength }: { isFinished: boolean; contextLength?: number }): void {
+  /** The message was created as unfinished, and stays so unless the model or the writer has ended the reply. */
+  store({ endedBy, contextLength }: { endedBy?: 'model' | 'writer'; contextLength?: number }): void {
     this.cancelRunningCalls();
     const metadata = this.describe(contextLength);
-    // The message was created as unfinished.
-    if (isFinished) metadata.isUnfinished = undefined;
+    if (endedBy) metadata.isUnfinished = undefined;
+    if (endedBy === 'writer') metadata.isStopped = true;
     this.stores.messagesModel.update(this.messageId, {
       content: this.text,
       metadataJson: definedFields(metadata) ?? null,

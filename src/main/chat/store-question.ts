@@ -4,14 +4,24 @@ import { isVisibleMessage } from './branch-tree';
 import { buildEditedMetadata } from './message-edits';
 import type { ChatStores } from './stores';
 
-/** Stores the writer's question. If the same question is still waiting for its answer, it is reused instead. */
+/**
+ * Stores the writer's question. If the same question is still waiting for its answer, or for the rest of it, it is reused
+ * instead.
+ */
 export function storeQuestion({ messagesModel }: ChatStores, request: ChatSendRequest): ChatMessage {
-  const { conversationId, branchId, sourceUserMessageId: source } = request;
+  const {
+    conversationId,
+    branchId,
+    sourceUserMessageId: source,
+    sourceAssistantMessageId: replyId,
+  } = request;
   const content = request.text.trim();
-  const latest = messagesModel.list({ branchId }).data.filter(isVisibleMessage).at(-1);
-  if (latest?.role === 'user' && latest.content === content) return latest;
+  const messages = messagesModel.list({ branchId }).data.filter(isVisibleMessage);
+  const latest = messages.findLast(({ role }) => role === 'user');
+  const isWaiting = latest === messages.at(-1) || messages.some(({ id }) => id === replyId);
+  if (latest && latest.content === content && isWaiting) return latest;
 
-  const isEdit = source && !request.sourceAssistantMessageId;
+  const isEdit = source && !replyId;
   const metadataJson = isEdit
     ? buildEditedMetadata(null, { kind: 'regenerated', sourceMessageId: source })
     : undefined;

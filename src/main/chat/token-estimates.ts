@@ -9,9 +9,9 @@ import type { ModelConfig } from '#shared/records/models';
 import type { LlmService } from '../llm/generation';
 import { isMissingProviderConfigError } from '../llm/missing-settings';
 import { logger } from '../storage/logging';
-import { insertContextPackBeforeLatestUser, toLlmMessages } from './chat-prompts';
+import { insertContextPackBeforeLatestUser } from './chat-prompts';
+import { readMessagesForModel } from './messages-for-model';
 import { collectAttachments, modelOf, type PreparationCollaborators } from './prepare-run';
-import { readBranchTree } from './stores';
 import type { ChatToolRegistry } from './tools';
 
 const log = logger.child('CHAT_SERVICE');
@@ -46,7 +46,7 @@ export class TokenEstimates {
     return this.estimate({
       novelId: conversation.novelId,
       promptId,
-      history: toLlmMessages(readBranchTree(this.collaborators, conversation.id).history(request.branchId)),
+      history: readMessagesForModel(this.collaborators, request),
       text: request.text.trim(),
       attachments: collectAttachments(db, conversation, request.attachments),
       model: request.modelConfig ?? modelOf(conversation) ?? prompts.resolvePromptModelSelection(promptId),

@@ -8,6 +8,7 @@ import { definedFields } from '../records/patches';
 import { logger } from '../storage/logging';
 import type { ChatForks } from './forks';
 import { resolveContextLengthForModel } from './generation-info';
+import { undoGroupOf } from './messages-for-model';
 import {
   type AskedQuestion,
   type PreparationCollaborators,
@@ -42,7 +43,6 @@ export class ChatTurn {
   private readonly abortController = new AbortController();
   private reply: ChatReply | undefined;
   private hasEnded = false;
-  /** The writer stopped the answer. Its text so far is stored as complete. */
   private isStoppedByWriter = false;
 
   constructor(
@@ -132,7 +132,7 @@ export class ChatTurn {
     const plugin = new ChatToolsPlugin(registry, {
       novelId: conversation.novelId,
       allowHiddenLoreEntryIds: attachedLoreEntryIds.size > 0 ? attachedLoreEntryIds : undefined,
-      undoGroupId: `chat_message:${question.id}`,
+      undoGroupId: undoGroupOf(question),
       isNsfw: prompts.isNsfw(promptId),
       abortSignal: this.abortController.signal,
       knownTexts,
@@ -189,7 +189,7 @@ export class ChatTurn {
     if (this.hasEnded) return;
     this.hasEnded = true;
     this.tryToStore('Failed to persist assistant message content.', () =>
-      reply.store({ isFinished: true, contextLength }),
+      reply.store({ endedBy: 'model', contextLength }),
     );
     this.onEnd({ text: reply.text, model });
     this.callbacks.onComplete({ messageId: reply.messageId });
@@ -225,14 +225,15 @@ export class ChatTurn {
   }
 
   /**
-   * Stores the answer so far, or deletes its message if there is nothing to store. A failed regeneration is deleted with
-   * its branch, so that the previous answer shows again. A stopped one keeps its branch.
+   * Stores the answer so far, or deletes its message if there is nothing to store. A regeneration that fails without an
+   * answer is deleted with its branch, so that the previous answer shows again. A stopped one keeps its branch.
    */
   private storePartialReply({ hasFailed }: { hasFailed: boolean }): void {
-    const { reply } = this;
+    const { reply, isStoppedByWriter } = this;
+    if (!reply?.hasOutput && hasFailed && this.removeRegenerationBranch()) return;
     if (reply?.hasOutput || (hasFailed && reply?.hasReasoning))
-      reply.store({ isFinished: this.isStoppedByWriter });
-    else if (!hasFailed || !this.removeRegenerationBranch()) reply?.delete();
+      reply.store({ endedBy: isStoppedByWriter ? 'writer' : undefined });
+    else reply?.delete();
   }
 
   /** Saves the text so far and notifies the other windows that may show the chat. */

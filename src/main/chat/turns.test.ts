@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { docToPlainText } from '#shared/documents/index';
 import { startChatService } from '../../../test/support/chat-service';
+import { openChatTools } from '../../../test/support/chat-tools';
 import { insertSmallNovel } from '../../../test/support/small-novel';
 import { eventually } from '../../../test/support/waiting';
 import { entitySearchDocumentsTable, scenesTable } from '../storage/schema';
@@ -176,11 +177,61 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   await service.send({ ...ids, text: 'Go on.' }).sent;
   const next = service.runs[1]!;
   // The answer without text is left out: services refuse empty messages.
-  expect(next.messages.map(({ content }) => content)).toEqual(['Note that.', 'Go on.']);
+  expect(next.messages.map(({ content }) => content)).toEqual([
+    'Note that.',
+    expect.stringContaining('create_note {} → {"note":"n"}'),
+    'Go on.',
+  ]);
   service.chat.deleteConversation(ids.conversationId);
   await expect(next.plugins![0]!.execute({}, { tool: 'create_note', parameters: {} })).rejects.toThrow(
     /abort/i,
   );
+});
+
+test('a continued reply is told what was changed for its question and not undone since', async () => {
+  const tools = openChatTools();
+  service = await startChatService({ handles: tools });
+  for (const tool of tools.registry.list()) service.toolRegistry.register(tool);
+  ids = await service.begin({ novelId: 'novel' });
+  const noteAndFail = async (name: string) => {
+    const run = service.runs.at(-1)!;
+    const parameters = { name, contentText: 'x'.repeat(200) };
+    const result = await run.plugins![0]!.execute({}, { tool: 'create_note', parameters });
+    const call = { params: parameters, result };
+    run.onTool!({ type: 'tool', id: name, name: 'create_note', state: 'completed', call, done: true });
+    run.onError(new Error('The line is dead.'));
+  };
+  /** Continues the last reply. Returns the names of the notes that it knows of. */
+  const retry = async () => {
+    const last = service.chat.listMessages(ids).data.at(-1)!;
+    await service.send(await answerAnew(last.id)).sent;
+    const { role, content } = service.runs.at(-1)!.messages.at(-1)!;
+    expect(role).toBe('user');
+    expect(content).not.toContain('x'.repeat(200));
+    return content.match(/(?<=create_note \{"name":")\w+/g);
+  };
+  await service.send({ ...ids, text: 'Note all three.' }).sent;
+  await noteAndFail('One');
+  expect(await retry()).toEqual(['One']);
+  await noteAndFail('Two');
+  await tools.undo();
+  expect(tools.story.notes.list().data).toEqual([]);
+  expect(await retry()).toBeNull();
+  await noteAndFail('Three');
+  expect(await retry()).toEqual(['Three']);
+  expect(service.shown(ids)).toEqual(['user: Note all three.', ...Array(4).fill('assistant: ')]);
+  // The last reply has no words yet. If it is stopped now, the next one still continues the others.
+  service.chat.turns.abort(ids.conversationId);
+  expect(await retry()).toEqual(['Three']);
+});
+
+test('a question that older versions have stored again after each empty answer is sent once', async () => {
+  const { messagesModel } = service.stores;
+  for (const role of ['user', 'assistant', 'user'] as const)
+    messagesModel.create({ ...ids, role, content: role === 'user' ? 'Who did it?' : '' });
+  await exchange('Who did it?', 'Nobody.');
+  expect(service.runs[0]!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+  expect(messagesModel.list().data).toHaveLength(4);
 });
 
 test('a retry answers the stored question', async () => {

@@ -170,6 +170,10 @@ it('repairs older rows and gives scenes their first revision', async () => {
     INSERT INTO llm_providers (id, provider_key, name) VALUES ('p', 'ollama', 'P');
     INSERT INTO llm_provider_model_overrides (id, provider_id, model_id, overrides) VALUES
       ('o1', 'p', '1', 'undefined'), ('o2', 'p', '2', '  '), ('o3', 'p', '3', '{"a'), ('o4', 'p', '4', '{"family":"x"}');
+    INSERT INTO chat_conversations (id, title) VALUES ('c', 'C');
+    INSERT INTO chat_branches (id, conversation_id) VALUES ('b', 'c');
+    INSERT INTO chat_messages (id, conversation_id, branch_id, role, content) VALUES
+      ('question', 'c', 'b', 'user', 'Who?'), ('empty answer', 'c', 'b', 'assistant', char(10));
     ALTER TABLE lore_entries DROP COLUMN "aiVisibility";
     -- As an older program left it.
     PRAGMA application_id = 0;
@@ -179,6 +183,7 @@ it('repairs older rows and gives scenes their first revision', async () => {
   const sqlite = await start();
   const column = (statement: string) => sqlite.prepare(statement).pluck().all();
   expect(column('SELECT title FROM chapters ORDER BY id')).toEqual(['Untitled Chapter', ' x ', '']);
+  expect(column('SELECT id FROM chat_messages')).toEqual(['question']);
   expect(sqlite.prepare(`SELECT created_at, updated_at FROM scenes WHERE id = 's'`).raw().get()).toEqual([
     '2024-05-01T10:00:00Z',
     '2024-05-02T11:00:00.000Z',

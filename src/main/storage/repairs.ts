@@ -100,17 +100,18 @@ function normalizeTimestampsAndTitles(sqlite: Sqlite, isFirstRun: boolean): void
 
 /**
  * Replies are stored when the model is asked. If the program was killed before the first word, the empty one would stand
- * between the question and its retry, which would then be stored as a second question.
+ * between the question and its retry, which would then be stored as a second question. Older versions also stored the empty
+ * answers of models.
  */
 function deleteEmptyReplies(sqlite: Sqlite): void {
   sqlite.exec(`
     DELETE FROM chat_messages
     WHERE id IN (
       SELECT (
-        SELECT id FROM chat_messages WHERE branch_id = chat_branches.id ORDER BY created_at DESC, id DESC LIMIT 1
+        SELECT id FROM chat_messages WHERE branch_id = chat_branches.id ORDER BY rowid DESC LIMIT 1
       ) FROM chat_branches
     )
-    AND role = 'assistant' AND content = '' AND metadata_json ->> 'isUnfinished'
+    AND role = 'assistant' AND trim(content, char(9, 10, 13, 32)) = ''
     AND metadata_json ->> 'reasoningText' IS NULL
     AND NOT EXISTS (SELECT 1 FROM chat_tool_invocations WHERE message_id = chat_messages.id)
   `);

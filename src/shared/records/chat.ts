@@ -138,10 +138,12 @@ export const ChatMessageMetadata = z.looseObject({
     .optional(),
   generationInfo: ChatGenerationInfo.optional(),
   /**
-   * True while a reply is being written, and for one that was interrupted. A reply that the writer has stopped counts
-   * as finished.
+   * True while a reply is being written, and for one that has failed or was interrupted. The chat then offers to ask
+   * again.
    */
   isUnfinished: z.boolean().optional(),
+  /** True for a reply that the writer has stopped. */
+  isStopped: z.boolean().optional(),
   /** The answer and question that this message replaces. */
   regeneration: z.object({ sourceAssistantMessageId: text, sourceUserMessageId: text }).optional(),
   edited: z

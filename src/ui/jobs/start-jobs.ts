@@ -208,25 +208,16 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
   return { jobId: start(payload), cleanup: detach };
 }
 
-/** The beginnings of the names of chat tools that only read the story. */
-const READING_TOOLS = /^(?:analyze|get|list|search)_/;
-
-/** Whether a reply has changed the story. Another one to the same question would make the changes again. */
-export async function hasChangedStory(messageId: string): Promise<boolean> {
-  const { data: calls } = await bridge.chat.listToolInvocations({ messageId });
-  return calls.some(({ status, toolName }) => status === 'completed' && !READING_TOOLS.test(toolName));
-}
-
 /**
- * Builds the request for a retry, or returns null when the question is no longer the last one, or its answer has changed
- * the story. If it has an answer by now, even a partial one, the new answer gets a branch of its own, with the model and
- * prompt that the chat uses now.
+ * Builds the request for a retry, or returns null when the question is no longer the last one. If it has an answer by now,
+ * even a partial one, the program decides where the next one begins. That one uses the model and prompt of the chat.
  */
 async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
   const { conversationId, branchId } = request;
   let answerId = request.sourceAssistantMessageId;
-  if (!answerId) {
-    const { data: messages } = await bridge.chat.listMessages({ conversationId, branchId });
+  const { data: messages } = await bridge.chat.listMessages({ conversationId, branchId });
+  // The branch of a new answer that has failed is gone.
+  if (messages.length > 0 || !answerId) {
     const question = messages.findLast(({ role }) => role === 'user');
     // A failed request has not returned the id of its question, so the text identifies it.
     if (question?.content !== request.text.trim()) return null;
@@ -235,8 +226,6 @@ async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequ
     if (last === question) return request;
     answerId = last.id;
   }
-  // The chat itself asks the writer whether the changes are to be made again.
-  if (await hasChangedStory(answerId)) return null;
   const [{ data: plan }, { data: chat }] = await Promise.all([
     bridge.chat.prepareAssistantRegeneration({ messageId: answerId }),
     bridge.chat.getConversation({ conversationId }),

@@ -50,7 +50,7 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
   const { jobs } = useAiJobs();
   const last = messages.at(-1);
   if (!last || branchContent?.branchId !== branchId) return null;
-  const { conversationId, role, content: text, metadataJson } = last;
+  const { id, conversationId, role, content: text, metadataJson } = last;
   /**
    * Asks with the model and prompt that are chosen now, because the writer may have changed them after a failure. The
    * program uses a stored question again, with its attachments.
@@ -69,7 +69,9 @@ export function ReplyMissing({ thread }: { thread: Thread }) {
   const isIdle = !isStreaming && !replyId && !editing.editSession && !choices.isPromptMissing;
   if (!isIdle) return null;
   if (role === 'user') return <AskAgain reason="unanswered" onAsk={askAgain} />;
-  return metadataJson?.isUnfinished ? <AskAgain reason="brokenOff" onAsk={askAgain} /> : null;
+  // A model may have stopped after its reasoning, without having written or done anything.
+  const isEmpty = !text.trim() && !branchContent.toolInvocations.some(({ messageId }) => messageId === id);
+  return metadataJson?.isUnfinished || isEmpty ? <AskAgain reason="brokenOff" onAsk={askAgain} /> : null;
 }
 
 /** Whether the job belongs to this question, which may have been deleted after its reply failed. */

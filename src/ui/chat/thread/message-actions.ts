@@ -1,6 +1,5 @@
 import { createContext } from 'react';
 import type { ChatBranchSlot, ChatMessage } from '#shared/records/chat';
-import { hasChangedStory } from '../../jobs/start-jobs';
 import { bridge } from '../../kit/bridge';
 import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
 import { holdKeys } from '../../kit/keys/key-queue';
@@ -60,16 +59,9 @@ export function buildMessageActions(latest: {
     }
   }
 
-  /** Asks the question of an answer again, in a new branch. */
+  /** Asks the question of an answer again. The program decides whether the new answer gets a branch of its own. */
   async function regenerate(answer: ChatMessage) {
-    const { messages, attempt, sendMessage, ask, translate } = latest.current;
-    const isSure =
-      !(await hasChangedStory(answer.id)) ||
-      (await ask({
-        text: translate('chat.message.repeatChanges'),
-        yes: translate('chat.thread.retryFailedSend'),
-      }));
-    if (!isSure) return;
+    const { messages, attempt, sendMessage } = latest.current;
     keepInPlace(messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user'));
     const plan = await attempt(
       () => bridge.chat.prepareAssistantRegeneration({ messageId: answer.id }),

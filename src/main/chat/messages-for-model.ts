@@ -1,0 +1,95 @@
+import { eq } from 'drizzle-orm';
+import { parseEditorDocument } from '#shared/documents/index';
+import { proseForAi } from '#shared/kept-from-ai';
+import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
+import type { LlmMessage } from '#shared/records/generation';
+import type { Database } from '../storage/database';
+import { undoHistoryTable } from '../storage/schema';
+import { type ChatStores, readBranchTree } from './stores';
+
+interface Sources extends ChatStores {
+  db: Database;
+}
+
+/**
+ * The messages of a branch as a model reads them. After a reply that broke off, the model is told what it had already done.
+ * It would do it again otherwise.
+ */
+export function readMessagesForModel(
+  sources: Sources,
+  { conversationId, branchId }: { conversationId: string; branchId: string },
+): LlmMessage[] {
+  const tree = readBranchTree(sources, conversationId);
+  const messages = tree.history(branchId).flatMap((message, index, history): LlmMessage[] => {
+    const { id, role, content } = message;
+    if (role === 'tool') return [];
+    if (!isBrokenOff(message)) return [{ role, content }];
+    const own = tree.ownMessages(message.branchId);
+    const question = own.slice(0, own.indexOf(message)).findLast((earlier) => earlier.role === 'user');
+    const calls = listCompletedCalls(sources, [id]);
+    const standing = calls.filter(isStanding(sources.db, undoGroupOf(question)));
+    const isLast = index === history.length - 1;
+    return calls.length > 0 || isLast
+      ? [
+          { role, content },
+          { role: 'user', content: describeBreak(calls, standing) },
+        ]
+      : [{ role, content }];
+  });
+  return (
+    messages
+      // Some services refuse the whole request because of an empty message.
+      .filter(({ content }) => content.trim())
+      // Older versions stored a question once more for each empty answer that it had got.
+      .filter(({ role, content }, index, all) => {
+        const next = all[index + 1];
+        return role !== 'user' || next?.role !== 'user' || next.content !== content;
+      })
+  );
+}
+
+/** Whether a reply has failed, or was stopped before its end. */
+export const isBrokenOff = ({ metadataJson }: ChatMessage) =>
+  Boolean(metadataJson?.isUnfinished || metadataJson?.isStopped);
+
+export const listCompletedCalls = ({ toolInvocationsModel }: ChatStores, messageId: string[]) =>
+  toolInvocationsModel.list({ messageId }).data.filter(({ status }) => status === 'completed');
+
+/** The undo step of all changes that the replies to a question make. */
+export const undoGroupOf = (question: ChatMessage | undefined) => `chat_message:${question?.id}`;
+
+/** Tells which calls the writer has not undone. */
+function isStanding(db: Database, groupId: string) {
+  const { createdAt, undoneAt } = undoHistoryTable;
+  const changes = db
+    .select({ createdAt, undoneAt })
+    .from(undoHistoryTable)
+    .where(eq(undoHistoryTable.groupId, groupId))
+    .all();
+  // After an undo, the next reply may have made other changes for the same question.
+  return ({ updatedAt: end }: ChatToolInvocation) =>
+    changes.some((change) => !change.undoneAt && change.createdAt <= end) ||
+    !changes.some((change) => change.undoneAt && change.undoneAt >= end);
+}
+
+function describeBreak(calls: ChatToolInvocation[], standing: ChatToolInvocation[]): string {
+  const lines = ['Your reply broke off here. Unless I now ask for something else, go on from there.'];
+  if (standing.length > 0)
+    lines.push(
+      'You had already made these calls. Do not repeat them, because their changes have stayed:',
+      ...standing.map((call) => `${call.toolName} ${shorten(call.argsJson)} → ${shorten(call.resultJson)}`),
+    );
+  else if (calls.length > 0) lines.push('I have undone what it had changed.');
+  return lines.join('\n');
+}
+
+/** The length up to which texts are repeated. The model can read them again, as they are now. */
+const MAX_LENGTH = 100;
+
+/** Writes the data of a call as JSON, with the beginnings of its texts. */
+const shorten = (data: unknown): string =>
+  JSON.stringify(data ?? {}, (_, value) => {
+    const text = parseEditorDocument(value) ? proseForAi(value) : value;
+    if (typeof text !== 'string') return text ?? undefined;
+    return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
+  });
