@@ -557,6 +557,24 @@ test('accepted prose updates the summary; Undo reverts both, but keeps prose tha
   await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
+test('a summary waits until the writer has closed the prose, also if they have changed it before', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('changed'));
+  await letSummariesFollow();
+  const requestCount = models.requests.length;
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await putCaretAfter(scene, 'Nobody');
+  await page.keyboard.type(' ever');
+  await expect.poll(() => stored(scene), patience).toContain('Nobody ever slept.');
+  await call('scenes.update', scene, { summary: 'Ann waits.' });
+  await click('Apply');
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toBe(answer);
+  const requests = models.requests.slice(requestCount).filter(({ path }) => path === '/api/chat');
+  expect(requests).toHaveLength(2);
+  expect(JSON.stringify(requests[1]!.body)).toContain('Nobody ever slept.');
+});
+
 test('Undo after an automatic summary keeps the old one if the model has returned it unchanged', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('same'));
   await call('scenes.update', scene, { summary: answer });

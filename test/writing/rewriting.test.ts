@@ -77,12 +77,14 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
     await expect.poll(() => stored(scene), patience).toBe(end === leave ? changed : 'It was late.');
   }
   expect(await shown(scene)).toBe(changed);
-  // The history has one step for the kept rewrite, and three for the discarded one, which undo brings back.
+  // Each rewrite is a step, and so are the words typed in it, and the old passage that came back.
   const steps = await call<UndoHistoryEntry[]>('undoHistory.list', { novelId: await openNovelId() });
-  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(4);
+  expect(steps.filter(({ actionType }) => actionType === 'scene.content.revision')).toHaveLength(5);
   await page.focus(textIn(scene));
-  await undo();
-  await expect.poll(() => stored(scene), patience).toBe('It was late.');
+  for (const state of ['The river rose.|Nobody slept.', 'It was late.']) {
+    await undo();
+    await expect.poll(() => stored(scene), patience).toBe(state);
+  }
 });
 
 test.each([
@@ -129,11 +131,11 @@ test('words typed in a rewrite are saved while it is being written, and the old 
   await expect.poll(() => stored(scene), patience).toBe('It was late again.');
 });
 
-test('what a model writes after the first change of the writer follows when it is complete, as an undo step', async () => {
+test('a text goes on growing behind the words that the writer has changed, and undo and redo lead through it', async () => {
   const scene = await open(paragraph('It was late and cold.', 'a'));
   Object.assign(models.setting, {
     pace: 300,
-    play: () => ({ text: 'The river rose. Nobody slept. Ann came.' }),
+    play: () => ({ text: 'The river rose. Nobody slept. Ann came. Tom stayed.' }),
   });
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await selectCold(scene);
@@ -141,17 +143,21 @@ test('what a model writes after the first change of the writer follows when it i
   await expect.poll(() => shown(scene), patience).toContain('The river');
   await putCaretAfter(scene, 'The');
   await page.keyboard.type('!');
-  const changed = await shown(scene);
+  const { length } = await shown(scene);
+  await expect.poll(async () => (await shown(scene)).length, patience).toBeGreaterThan(length);
+  expect(await page.$$('.scene button::-p-text(Stop)')).toHaveLength(1);
   await rewriteButton('Apply').wait();
-  const whole = 'It was late The! river rose. Nobody slept. Ann came..';
+  const whole = 'It was late The! river rose. Nobody slept. Ann came. Tom stayed..';
   expect(await shown(scene)).toBe(whole);
-  expect(changed.length).toBeLessThan(whole.length);
-  const states = [changed, changed.replace('!', ''), 'It was late and cold.'];
-  for (const state of states) {
+  const states = [whole];
+  while (states[0] !== 'It was late and cold.') {
     await undo();
-    await expect.poll(() => shown(scene), patience).toBe(state);
+    await expect.poll(() => shown(scene), patience).not.toBe(states[0]);
+    states.unshift(await shown(scene));
   }
-  for (const state of [...states.slice(0, -1).reverse(), whole]) {
+  expect(states).toHaveLength(4);
+  expect(states[2]).toBe(states[1]!.replace('The', 'The!'));
+  for (const state of states.slice(1)) {
     await redo();
     await expect.poll(() => shown(scene), patience).toBe(state);
   }

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
+import type { BlockViewHost, BlockViews } from '../kit/library-internals';
 import { clipboardText } from './clipboard-text';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
@@ -18,7 +19,6 @@ import { type EditorValue, readDocument, reportChanges } from './editor-value';
 import { buildEditorExtensions, defaultPlaceholder } from './extensions';
 import { BubbleMenu, useFocusWithin } from './FloatingTools';
 import { type LoreEntryOfMatch, LorePopover, useLorePopover } from './LoreMatchPopover';
-import type { BlockViewHost, BlockViews } from './library-internals';
 import { loreHighlightKey } from './lore-highlight';
 import { acceptOldTexts } from './pending-text-plugin';
 import { usePluginData } from './plugin-data';

@@ -9,8 +9,8 @@ import {
 } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
+import { isHistory, setUndrawnState } from '../kit/library-internals';
 import { idTransaction } from './block-ids';
-import { isHistory } from './library-internals';
 import { asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
@@ -99,15 +99,12 @@ export function mergeChanges(
   return isWhole;
 }
 
-/**
- * Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs. Nothing
- * is drawn, because an input method may be writing in the text.
- */
+/** Clears the undo history. A plugin that is removed and added again starts with a new state; the others keep theirs. */
 export function forgetHistory(editor: Editor) {
   const { state, view } = editor;
   const { plugins } = state;
   const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
-  view.state = state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins });
+  setUndrawnState(view, state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins }));
   editor.emit('forget', { editor });
 }
 

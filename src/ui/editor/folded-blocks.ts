@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core';
 import type { ResolvedPos } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { caretBetweenBlocks } from './library-internals';
+import { caretBetweenBlocks } from '../kit/library-internals';
 
 type Direction = -1 | 1;
 

@@ -6,19 +6,23 @@ import { Mapping, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { caretBetweenBlocks, setUndrawnState } from '../kit/library-internals';
 import { hasFocus } from '../kit/undo/go-to-change';
-import { caretBetweenBlocks } from './library-internals';
 import {
   beginText,
   changeAround,
+  changesWaiting,
   continueText,
   isChanged,
+  isContinuedByWriter,
   isRewriting,
+  isWaiting,
+  mapRest,
   type PendingText,
   piecesOf,
   readWritten,
   restoreOriginal,
-  withoutPending,
+  withoutWaiting,
   wordsOf,
 } from './pending-text';
 import { pluginExtension } from './plugin-extension';
@@ -51,31 +55,42 @@ interface AwaitedText {
   label?: string;
 }
 
+/**
+ * The last undo step of the story, if it consists of accepted parts of a rewriting. They stay marked, because the next part
+ * joins them in this step. The writer's first change in one of them ends it.
+ */
+interface StepOfParts {
+  undoGroupId: string;
+  parts: readonly PendingText[];
+}
+
 /** The texts of models in one editor whose frames are open. */
 interface PendingState {
   awaited: readonly AwaitedText[];
   texts: readonly PendingText[];
-  /**
-   * The accepted parts of a rewriting that arrives in parts. They stay marked until the last one, because all parts
-   * together are one undo step.
-   */
-  acceptedParts: readonly PendingText[];
+  stepOfParts?: StepOfParts;
 }
 
-const nothingPending: PendingState = { awaited: [], texts: [], acceptedParts: [] };
-/** The key of the state. A transaction changes those fields of it that its meta value has. */
+const nothingPending: PendingState = { awaited: [], texts: [] };
+/** The key of the state. A transaction can have a function that changes some fields of it. */
 const pendingTexts = new PluginKey<PendingState>('pendingTexts');
+type PendingChange = (pending: PendingState) => Partial<PendingState>;
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
-/** The texts that wait for the writer's decision. */
-const waitingIn = (state: EditorState) => pendingIn(state).texts.filter(({ isAccepted }) => !isAccepted);
+
+/** The texts that wait for the writer's decision, or of which a part does. */
+const waitingIn = (state: EditorState) => pendingIn(state).texts.filter(isWaiting);
+/** Those that are left out when the document is saved. */
+const unsavedIn = (state: EditorState) =>
+  waitingIn(state).filter((text) => text.isAccepted || isRewriting(text));
 
 export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
   key: pendingTexts,
   state: {
     init: () => nothingPending,
     apply(tr, pending) {
-      const next: PendingState = { ...pending, ...tr.getMeta(pendingTexts) };
-      return { ...next, awaited: next.awaited.flatMap((each) => mapPlace(each, tr)) };
+      const change: PendingChange | undefined = tr.getMeta(pendingTexts);
+      const next = tr.docChanged ? mapPending(pending, tr) : pending;
+      return change ? { ...next, ...change(next) } : next;
     },
   },
   appendTransaction: (transactions, _, state) => markTypedText(transactions, state),
@@ -93,10 +108,18 @@ export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => 
     const isByWriter = transaction.getMeta('addToHistory') !== false && !isByModel(transaction);
     if (transaction.docChanged && isByWriter && !isHistoryTransaction(transaction))
       for (const text of waitingIn(editor.state))
-        if (isChanged(transaction.doc, text)) editor.emit('changeText', { editor, callId: text.callId });
+        if (changesWaiting(transaction, text)) editor.emit('changeText', { editor, callId: text.callId });
     next(transaction);
   },
 });
+
+function mapPending({ awaited, texts, stepOfParts }: PendingState, tr: Transaction): PendingState {
+  return {
+    awaited: awaited.flatMap((each) => mapPlace(each, tr)),
+    texts: texts.map((text) => mapRest(text, tr.mapping)),
+    stepOfParts: stepOfParts?.parts.some((part) => isChanged(tr.doc, part)) ? undefined : stepOfParts,
+  };
+}
 
 /** Moves a place with the text around it. A place for new text stays behind the words before it. */
 function mapPlace(awaited: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
@@ -133,25 +156,20 @@ function decorationFor({ callId, place: { from, to }, label }: AwaitedText, doc:
  * the text was accepted or discarded lose their mark.
  */
 function markTypedText(transactions: readonly Transaction[], state: EditorState): Transaction | null {
-  const { texts, acceptedParts } = pendingIn(state);
-  const marked = [...texts, ...acceptedParts];
+  const { texts } = pendingIn(state);
   const { tr, doc } = state;
-  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each))) removeMarks(tr, marked);
+  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each)))
+    removeMarks(tr, markedIn(state));
   const drop = transactions.find((each) => each.getMeta('uiEvent') === 'drop');
   if (drop?.docChanged) takeMovedWords(tr, drop, texts);
-  const typedWords = marked.length ? typedRanges(transactions, doc) : [];
+  const typedWords = texts.length ? typedRanges(transactions, doc) : [];
   for (const typed of typedWords)
-    for (const { callId } of marked) {
-      const mark = markAround(doc, typed, callId);
-      if (mark) tr.addMark(typed.from, typed.to, mark);
+    for (const text of texts) {
+      const [before, next] = piecesBeside(doc, typed, text.callId);
+      if (before && (next || isContinuedByWriter(text)))
+        tr.addMark(typed.from, typed.to, markOfPiece(doc, before));
     }
   return tr.docChanged ? tr : null;
-}
-
-/** The mark of the model's words before and after a range, also across the border of two paragraphs. */
-function markAround(doc: Node, range: DocumentRange, callId: string): Mark | undefined {
-  const [before, next] = piecesBeside(doc, range, callId);
-  return before && next && markOfPiece(doc, next);
 }
 
 /** The pieces of a text directly before and behind a range. */
@@ -196,6 +214,12 @@ function typedRanges(transactions: readonly Transaction[], doc: Node): DocumentR
   });
 }
 
+/** The texts whose words are marked. */
+const markedIn = (state: EditorState): readonly PendingText[] => {
+  const { texts, stepOfParts } = pendingIn(state);
+  return [...texts, ...(stepOfParts?.parts ?? [])];
+};
+
 /** Whether a mark belongs to a model's text that is none of the given ones. */
 const isOfOther = ({ type, attrs }: Mark, texts: readonly PendingText[]) =>
   type.name === 'aiInteraction' && !texts.some(({ callId }) => callId === attrs.callId);
@@ -230,13 +254,15 @@ const byModel = 'byModel';
 export const isByModel = (transaction: Transaction): boolean => transaction.getMeta(byModel) === true;
 
 /** Changes the pending texts. The change is no undo step and redraws no toolbar. */
-const asModelChange = (tr: Transaction, pending: Partial<PendingState>) =>
-  markPassiveUiSync(tr.setMeta(pendingTexts, pending).setMeta(byModel, true)).setMeta('addToHistory', false);
+const asModelChange = (tr: Transaction, change: PendingChange) =>
+  markPassiveUiSync(tr.setMeta(pendingTexts, change).setMeta(byModel, true)).setMeta('addToHistory', false);
 
-function withoutCall({ awaited, texts }: PendingState, callId: string) {
-  const isOther = (each: { callId: string }) => each.callId !== callId;
-  return { awaited: awaited.filter(isOther), texts: texts.filter(isOther) };
-}
+const withoutCall =
+  (callId: string): PendingChange =>
+  ({ awaited, texts }) => {
+    const isOther = (each: { callId: string }) => each.callId !== callId;
+    return { awaited: awaited.filter(isOther), texts: texts.filter(isOther) };
+  };
 
 /** The place where a text will appear; undefined when its first words are there. */
 export const awaitedPlace = (state: EditorState, callId: string): DocumentRange | undefined =>
@@ -244,7 +270,7 @@ export const awaitedPlace = (state: EditorState, callId: string): DocumentRange 
 
 /** Shows the place where a text will appear. */
 export function awaitText({ state, view }: Editor, text: AwaitedText) {
-  view.dispatch(asModelChange(state.tr, { awaited: [...pendingIn(state).awaited, text] }));
+  view.dispatch(asModelChange(state.tr, ({ awaited }) => ({ awaited: [...awaited, text] })));
 }
 
 /**
@@ -263,26 +289,45 @@ export function showText(
   const written = readWritten(state.schema, callId, blocks);
   if (!written) return true;
   const { tr } = state;
-  const { texts } = pendingIn(state);
+  const known = findText(state, callId);
   const place = awaitedPlace(state, callId);
-  const text = place
-    ? beginText(tr, place, callId, written)
-    : continueText(tr, texts.find((each) => each.callId === callId)!, written);
-  const others = withoutCall(pendingIn(state), callId);
-  keepCaret(tr, state);
+  const text = place ? beginText(tr, place, callId, written) : continueText(tr, known!, written);
+  // The writer may be in the middle of a word at the end of what they have changed.
+  const isWriterAtEnd = known !== undefined && isContinuedByWriter(known);
+  keepCaret(tr, state, isWriterAtEnd ? -1 : 1);
   // A caret below a beat, or behind what its model has written so far, stays behind the growing text.
   const end = place?.to ?? wordsOf(state.doc, callId)?.to;
-  if (state.selection.empty && state.selection.head === end)
+  if (!isWriterAtEnd && state.selection.empty && state.selection.head === end)
     tr.setSelection(Selection.near(tr.doc.resolve(wordsOf(tr.doc, callId)!.to), -1));
-  const shown = { ...text, isAccepted: isAccepted(state, callId) };
-  const change = asModelChange(tr, { ...others, texts: [...others.texts, shown] });
+  const change = asModelChange(tr, (pending) => {
+    const { awaited, texts = [] } = withoutCall(callId)(pending);
+    return { awaited, texts: [...texts, text] };
+  });
   view.dispatch(change.setMeta('preventUpdate', !isSaveDue));
   return true;
 }
 
-/** Reports a complete text to the host, which saves it. */
-export const endText = (editor: Editor) =>
+const findText = (state: EditorState, callId: string) =>
+  pendingIn(state).texts.find((each) => each.callId === callId);
+
+/** Notes something about a text, and reports the document to the host, which saves it. */
+function noteText(
+  editor: Editor,
+  callId: string,
+  news: Partial<PendingText>,
+  others: Partial<PendingState> = {},
+) {
+  const { state } = editor;
+  const change: PendingChange = ({ texts }) => ({
+    ...others,
+    texts: texts.map((text) => (text.callId === callId ? { ...text, ...news } : text)),
+  });
+  setUndrawnState(editor.view, state.apply(asModelChange(state.tr, change)));
   editor.emit('update', { editor, transaction: editor.state.tr, appendedTransactions: [] });
+}
+
+/** Notes that a text is complete. */
+export const endText = (editor: Editor, callId: string) => noteText(editor, callId, { isGrowing: false });
 
 /** Whether a text, or the place that waits for it, still exists. */
 export const placeIsKept = (state: EditorState, callId: string): boolean =>
@@ -304,12 +349,12 @@ export function removeText(editor: Editor, callId: string): DocumentRange | unde
   readCaret(view);
   const { state } = view;
   const { tr } = state;
-  const text = pendingIn(state).texts.find((each) => each.callId === callId);
+  const text = findText(state, callId);
   removeEmptied(tr, callId);
   const passage = text ? restoreOriginal(tr, text) : awaitedPlace(state, callId);
   if (passage && text?.original.size === 0) removeEmptySection(tr, passage.from);
   keepCaret(tr, state);
-  view.dispatch(asModelChange(tr, withoutCall(pendingIn(state), callId)));
+  view.dispatch(asModelChange(tr, withoutCall(callId)));
   // The writer may have been in the title of a section that is gone with the text.
   if (hadFocus && !hasFocus(editor)) view.focus();
   return passage;
@@ -347,65 +392,64 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
   else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
-/** Makes a text the writer's, and reports the document with it. The text stays marked until `closeText`. */
-export function acceptText(editor: Editor, callId: string) {
-  const { state, view } = editor;
-  const texts = pendingIn(state).texts.map((text) =>
-    text.callId === callId ? { ...text, isAccepted: true } : text,
-  );
-  // Nothing is drawn. An input method may be writing the first change, and would lose its letters.
-  view.state = state.apply(asModelChange(state.tr, { texts }));
-  endText(editor);
-}
+/** Makes a text the writer's, as it is now. It stays marked until `closeText`. */
+export const acceptText = (editor: Editor, callId: string) =>
+  noteText(editor, callId, { isAccepted: true, rest: undefined }, { stepOfParts: undefined });
 
 export const isAccepted = (state: EditorState, callId: string): boolean =>
-  pendingIn(state).texts.some((text) => text.callId === callId && text.isAccepted);
+  findText(state, callId)?.isAccepted === true;
 
-/** Removes the marks of an accepted text. Those of a part stay until `endRewritingInParts`. */
-export function closeText({ state, view }: Editor, callId: string, isPart = false) {
-  const { texts, acceptedParts } = pendingIn(state);
+/** Whether any words of a text wait for the writer's decision. */
+export const isAnyWaiting = (state: EditorState, callId: string): boolean =>
+  waitingIn(state).some((text) => text.callId === callId);
+
+/** Accepts a text and removes its marks. With `stepOfParts`, it is the next part of a rewriting in that undo step. */
+export function closeText({ state, view }: Editor, callId: string, undoGroupId?: string) {
+  const { stepOfParts } = pendingIn(state);
   const { tr } = state;
-  const pending = {
-    ...withoutCall(pendingIn(state), callId),
-    acceptedParts: isPart ? [...acceptedParts, ...texts.filter((text) => text.callId === callId)] : [],
-  };
-  removeMarks(tr, [...pending.texts, ...pending.acceptedParts]);
-  const mark = state.schema.marks.aiInteraction!.create({ callId });
-  if (isPart) for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, mark);
-  view.dispatch(asModelChange(tr, pending));
+  removeMarks(
+    tr,
+    markedIn(state).filter((text) => text.callId !== callId),
+  );
+  const part = undoGroupId === undefined ? undefined : findText(state, callId);
+  if (part) {
+    const mark = state.schema.marks.aiInteraction!.create({ callId });
+    for (const { from, to } of piecesOf(state.doc, callId)) tr.addMark(from, to, mark);
+  }
+  const parts = part && [...(stepOfParts?.parts ?? []), { ...part, unchanged: tr.doc }];
+  view.dispatch(
+    asModelChange(tr, (pending) => ({
+      ...withoutCall(callId)(pending),
+      stepOfParts: parts && { undoGroupId: undoGroupId!, parts },
+    })),
+  );
 }
 
-/**
- * The accepted parts of a rewriting, and the document without them; null if there are none. The frame of the last one may
- * still be open.
- */
-export function readAcceptedParts(state: EditorState, openCallId?: string) {
-  const { texts, acceptedParts } = pendingIn(state);
-  const open = texts.filter(({ callId, isAccepted }) => isAccepted && callId === openCallId);
-  const parts = [...acceptedParts, ...open];
-  const prose = parts.map(({ callId }) => pendingWords(state, callId).trim()).filter(Boolean);
-  if (!prose.length) return null;
-  const textBefore = withoutMarks(withoutPending(state.doc, [...waitingIn(state), ...parts]));
-  return { textBefore, prose: prose.join('\n\n') };
-}
-
-/** Ends a rewriting that arrived in parts. */
-export function endRewritingInParts({ view, isDestroyed }: Editor) {
-  if (isDestroyed) return;
+/** Ends a rewriting that has arrived in parts. */
+export function endRewritingInParts({ view }: Editor) {
   readCaret(view);
   const { state } = view;
   const { tr } = state;
   removeMarks(tr, pendingIn(state).texts);
-  view.dispatch(asModelChange(tr, { acceptedParts: [] }));
+  view.dispatch(asModelChange(tr, () => ({ stepOfParts: undefined })));
 }
 
-/** The document without the texts that wait for a decision, as revisions keep it. */
+/** The document without what waits for a decision, as revisions keep it. */
 export const acceptedDocument = (state: EditorState): Node =>
-  withoutMarks(withoutPending(state.doc, waitingIn(state)));
+  withoutMarks(withoutWaiting(state.doc, waitingIn(state)));
+
+/** The document without the accepted parts of a rewriting too, and the undo step that has them. */
+export function beforeStepOfParts(state: EditorState): { doc: Node; undoGroupId?: string } {
+  const { parts = [], undoGroupId } = pendingIn(state).stepOfParts ?? {};
+  return { doc: withoutMarks(withoutWaiting(state.doc, [...waitingIn(state), ...parts])), undoGroupId };
+}
 
 /** The document to be saved. New text is saved as it grows, with its marks; a rewritten passage stays as it was. */
 export const documentToSave = (state: EditorState): Node =>
-  withoutMarks(withoutPending(state.doc, waitingIn(state).filter(isRewriting)), waitingIn(state));
+  withoutMarks(
+    withoutWaiting(state.doc, unsavedIn(state)),
+    waitingIn(state).filter(({ isAccepted }) => !isAccepted),
+  );
 
 /** Removes the marks of texts that are not pending here from a stored document, to compare it with the editor's. */
 export const asShownIn = (state: EditorState, stored: Node): Node =>
@@ -424,16 +468,15 @@ export function externalChange(
   isUndo = false,
 ): Transaction {
   const { tr } = state;
-  const { texts } = pendingIn(state);
   const next = new Transform(state.doc);
-  removeMarks(next, texts);
-  const changed = changeAround(next, waitingIn(state).filter(isRewriting), () => change(next), isUndo);
+  removeMarks(next, pendingIn(state).texts);
+  const changed = changeAround(next, unsavedIn(state), () => change(next), isUndo);
   // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
   replaceChangedParts(tr, next.doc);
   // Words that others add behind the caret must not tear the word apart that the writer is typing.
   keepCaret(tr, state, -1);
-  const pending = { texts: texts.map((text) => changed.get(text) ?? text) };
-  return tr.setMeta(pendingTexts, pending).setMeta('addToHistory', false);
+  const update: PendingChange = ({ texts }) => ({ texts: texts.map((text) => changed.get(text) ?? text) });
+  return tr.setMeta(pendingTexts, update).setMeta('addToHistory', false);
 }
 
 /** Accepts text of a model that was still pending when the document was last closed. */

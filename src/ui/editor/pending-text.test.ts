@@ -17,7 +17,7 @@ import {
   piecesOf,
   readWritten,
   restoreOriginal,
-  withoutPending,
+  withoutWaiting,
 } from './pending-text';
 import { closeText, pendingWords } from './pending-text-plugin';
 import type { DocumentRange } from './transactions';
@@ -107,7 +107,7 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
       if (node.marks.some(({ type }) => type.name === 'aiInteraction')) marked.push(node.text!);
     });
     expect(marked.join('')).toBe(textOf(written(answer)!).replaceAll(' / ', ''));
-    expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
+    expect(withoutWaiting(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
   });
 
   test('changes beside the text stay when it is removed', () => {
@@ -119,7 +119,7 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
     };
     const tr = new Transform(scene);
     const text = write(tr, place, answers[1]!);
-    expect(withoutPending(change(tr.doc), [text]).toJSON()).toEqual(change(scene).toJSON());
+    expect(withoutWaiting(change(tr.doc), [text]).toJSON()).toEqual(change(scene).toJSON());
   });
 });
 
@@ -146,7 +146,7 @@ test.each<[key: string, answer: string, press: (tr: Transform) => void]>([
   const tr = new Transform(scene);
   const text = write(tr, places['words of a paragraph']!, answer);
   press(tr);
-  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
+  expect(withoutWaiting(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
 });
 
 test('a text that Backspace has taken out of its quotation gives back its passage', () => {
@@ -155,7 +155,7 @@ test('a text that Backspace has taken out of its quotation gives back its passag
   const text = write(tr, passage(doc, 'Come', 'fell.'), 'New.');
   const line = tr.doc.resolve(find(tr.doc, 'New').from).blockRange()!;
   tr.lift(line, liftTarget(line)!);
-  expect(textOf(withoutPending(tr.doc, [text]))).toBe(textOf(doc));
+  expect(textOf(withoutWaiting(tr.doc, [text]))).toBe(textOf(doc));
 });
 
 test('a model continues after words that the writer has changed', () => {
@@ -211,7 +211,7 @@ test('a text in place of a passage of which the writer has hidden a part is hidd
   const doc = tr.doc;
   const text = write(tr, passage(doc, 'The river', 'Then it fell'), 'It rose.\n\nNobody spoke.');
   expect(visibleWords(tr.doc).join(' ')).toBe('The Weir .');
-  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
+  expect(withoutWaiting(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
 });
 
 test.each(['New.', 'New.\n\nNewer'])(
@@ -221,7 +221,7 @@ test.each(['New.', 'New.\n\nNewer'])(
     const tr = new Transform(schema.node('doc', null, [...read('It was late.').children, section]));
     const text = beginText(tr, passage(tr.doc, 'late', 'Hemlock'), 'call', written(answer)!);
     tr.setNodeAttribute(tr.doc.content.size - tr.doc.lastChild!.nodeSize, 'hideFromAi', true);
-    expect(withoutPending(tr.doc, [text]).lastChild!.attrs.hideFromAi).toBe(true);
+    expect(withoutWaiting(tr.doc, [text]).lastChild!.attrs.hideFromAi).toBe(true);
   },
 );
 
@@ -237,9 +237,27 @@ test.each([
     const blocks = $first!.blockRange($last, ({ isTextblock }) => !isTextblock)!;
     tr.wrap(blocks, [{ type: schema.nodes.collapsible!, attrs: { hideFromAi: true } }]);
   }
-  const restored = withoutPending(tr.doc, [text]);
+  const restored = withoutWaiting(tr.doc, [text]);
   expect(restored.textContent).toBe(doc.textContent);
   expect(visibleWords(restored)).not.toContain('Four.');
+});
+
+test('a passage comes back hidden if only the end of its rewriting is, even if all of that was hidden while it grew', () => {
+  const hide = (tr: Transform, first: string) => {
+    const [$first, $last] = [first, 'Nobody'].map((words) => tr.doc.resolve(find(tr.doc, words).from));
+    tr.wrap($first!.blockRange($last)!, [{ type: schema.nodes.collapsible!, attrs: { hideFromAi: true } }]);
+  };
+  const doc = read('It was late.\n\nFog came.\n\nMorning.');
+  const tr = new Transform(doc);
+  let text = beginText(tr, passage(doc, 'It was', 'came.'), 'call', written('It rose.\n\nNobody sp')!);
+  hide(tr, 'It rose');
+  text = continueText(tr, text, written('It rose.\n\nNobody spoke.')!);
+  const lines = tr.doc
+    .resolve(find(tr.doc, 'It rose').from)
+    .blockRange(tr.doc.resolve(find(tr.doc, 'Nobody').from))!;
+  tr.lift(lines, liftTarget(lines)!);
+  hide(tr, 'Nobody');
+  expect(visibleWords(withoutWaiting(tr.doc, [text]))).toEqual(['Morning.']);
 });
 
 test('a model loses no letter of a phrase in bold type that the writer has changed before its end', () => {
@@ -259,7 +277,7 @@ test('a model that writes in a list goes on with its word after the writer has p
   for (const answer of ['- new words', '- new words\n- newer'])
     text = continueText(tr, text, written(answer)!);
   expect(textOf(tr.doc)).toBe('new /  words / newer / a boat / a rope');
-  expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
+  expect(withoutWaiting(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
 });
 
 test.each(['> new wo', '> new words'])(
@@ -272,7 +290,7 @@ test.each(['> new wo', '> new words'])(
     tr.insert(from + 1, schema.text('+', tr.doc.nodeAt(from)!.marks));
     const longer = continueText(tr, text, written('> new words\n\nNewest')!);
     expect(textOf(tr.doc)).toBe('n+ew words / Newest / a boat');
-    expect(withoutPending(tr.doc, [longer]).toJSON()).toEqual(doc.toJSON());
+    expect(withoutWaiting(tr.doc, [longer]).toJSON()).toEqual(doc.toJSON());
   },
 );
 
@@ -295,7 +313,7 @@ test.each([
     for (const answer of answers.slice(1)) text = continueText(tr, text, written(answer)!);
     tr.doc.check();
     expect(textOf(tr.doc)).toBe(expected);
-    expect(withoutPending(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
+    expect(withoutWaiting(tr.doc, [text]).toJSON()).toEqual(doc.toJSON());
   },
 );
 
@@ -307,7 +325,7 @@ test.each(Object.entries(places))(
     const before = textOf(tr.doc);
     changeAround(tr, [text], () => tr.insert(find(tr.doc, 'Then').from, schema.text('And ')));
     expect(textOf(tr.doc)).toBe(before.replace('Then', 'And Then'));
-    expect(textOf(withoutPending(tr.doc, [text]))).toBe(textOf(scene).replace('Then', 'And Then'));
+    expect(textOf(withoutWaiting(tr.doc, [text]))).toBe(textOf(scene).replace('Then', 'And Then'));
   },
 );
 
@@ -402,9 +420,9 @@ test('any text in place of any passage leaves all other words, and no trace when
     const { tr, own, text, pressKey, expected } = rewriteRandomly(seed);
     tr.doc.check();
     expect([seed, tr.doc.textContent.replaceAll('+', '')]).toEqual([seed, expected]);
-    expect([seed, withoutPending(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
+    expect([seed, withoutWaiting(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
     pressKey();
-    expect([seed, withoutPending(tr.doc, [text]).textContent]).toEqual([seed, own.doc.textContent]);
+    expect([seed, withoutWaiting(tr.doc, [text]).textContent]).toEqual([seed, own.doc.textContent]);
   }
 });
 
@@ -427,7 +445,7 @@ test('no word of any passage can be read by models after the writer has hidden a
     const part = $last.blockRange($last, ({ type }) => /^(doc|collapsible|blockquote)$/.test(type.name))!;
     tr.wrap(part, [{ type: schema.nodes.collapsible!, attrs: { hideFromAi: true } }]);
     const changed = tr.doc;
-    const restored = withoutPending(changed, [text]);
+    const restored = withoutWaiting(changed, [text]);
     restored.check();
     expect([seed, restored.textContent]).toEqual([seed, own.doc.textContent]);
     const others = visibleWords(changed);

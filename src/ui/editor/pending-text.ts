@@ -1,19 +1,25 @@
 import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model';
-import { Selection } from '@tiptap/pm/state';
-import { ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { Selection, type Transaction } from '@tiptap/pm/state';
+import { type Mappable, type Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import { isSameValue } from '#shared/same-value';
 import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
 /**
- * A text that a model has written into a document and that the writer has neither accepted nor discarded. Only the marks on
- * its words tell where it is, because an undo can bring them back.
+ * A text that a model has written into a document, until its frame closes. Only the marks on its words tell where it is,
+ * because an undo can bring them back.
  */
 export interface PendingText {
   callId: string;
-  /** Set when it is the writer's. It stays marked until its frame closes, because they can still discard it. */
+  /** Set when it is the writer's, apart from `rest`. It stays marked, because they can still discard it. */
   isAccepted?: boolean;
+  /** Removes what the model has added since the writer has accepted the text. */
+  rest?: ReplaceStep;
+  /** Whether it was put into a hidden section, because the writer had hidden a part of the replaced content. */
+  isBegunHidden: boolean;
+  /** Set until the model has ended. */
+  isGrowing: boolean;
   /** The content that stood in its place, and returns when it is discarded. */
   original: Slice;
   /** The ways from its first word to the start of that place, and from its last word to the end. */
@@ -22,8 +28,6 @@ export interface PendingText {
   written: Node;
   /** The last document in which the writer had not changed the text. */
   unchanged: Node;
-  /** The text in that document, if the model has added words since. */
-  inUnchanged?: PendingText;
 }
 
 /**
@@ -84,6 +88,31 @@ export function wordsOf(doc: Node, callId: string): DocumentRange | undefined {
   return pieces[0] && { from: pieces[0].from, to: pieces.at(-1)!.to };
 }
 
+/** The document without what a model has added since the writer has accepted its text. */
+const withoutRest = (doc: Node, { rest }: PendingText): Node => rest?.apply(doc).doc ?? doc;
+
+/** Moves the rest of a text with the words around it. */
+export function mapRest(text: PendingText, mapping: Mappable): PendingText {
+  const rest = text.rest?.map(mapping) as ReplaceStep | null | undefined;
+  return text.rest ? { ...text, rest: rest && rest.from < rest.to ? rest : undefined } : text;
+}
+
+/** Whether any words of a text wait for the writer's decision. */
+export const isWaiting = ({ isAccepted, rest }: PendingText): boolean => !isAccepted || rest !== undefined;
+
+/** Whether the writer has changed the text, and the model will go on behind what they type at its end. */
+export const isContinuedByWriter = ({ isAccepted, isGrowing, rest }: PendingText): boolean =>
+  isAccepted === true && isGrowing && !rest;
+
+/** Whether a change of the writer concerns words that wait for their decision. */
+export function changesWaiting({ before, doc, mapping }: Transaction, text: PendingText): boolean {
+  const { callId, isAccepted, rest } = text;
+  if (!isAccepted) return isChanged(doc, { callId, unchanged: before });
+  const moved = mapRest(text, mapping).rest;
+  const contentOf = (node: Node, { from, to }: DocumentRange) => node.slice(from, to).content;
+  return rest !== undefined && !(moved && areAlike(contentOf(before, rest), contentOf(doc, moved)));
+}
+
 const lettersIn = ({ content }: Slice): string => content.textBetween(0, content.size);
 
 /** Whether the text replaces words of the writer. */
@@ -93,8 +122,10 @@ export const isRewriting = ({ original }: PendingText): boolean => lettersIn(ori
  * Whether the writer has changed the text: its words, their format, or the blocks that they stand in. The words beside it do
  * not count, nor does a section around all of it, which the replaced passage would be in too.
  */
-export const isChanged = (doc: Node, { callId, unchanged }: PendingText): boolean =>
-  doc !== unchanged && !areAlike(blocksOf(doc, callId), blocksOf(unchanged, callId));
+export const isChanged = (
+  doc: Node,
+  { callId, unchanged }: Pick<PendingText, 'callId' | 'unchanged'>,
+): boolean => doc !== unchanged && !areAlike(blocksOf(doc, callId), blocksOf(unchanged, callId));
 
 /** The blocks of a text, cut off at its first and its last word. */
 function blocksOf(doc: Node, callId: string): Fragment {
@@ -134,10 +165,8 @@ function hidingSections(doc: Node, { from, to }: DocumentRange) {
 
 /** The section in which the writer has hidden a text or a part of it since the model has put it there. */
 function findHiding(doc: Node, text: PendingText) {
-  if (doc === text.unchanged) return undefined;
-  const before = hidingSections(text.unchanged, placeOf(text.unchanged, text.inUnchanged ?? text)!);
-  const now = hidingSections(doc, placeOf(doc, text)!);
-  return now.length > before.length ? now.at(-1) : undefined;
+  const isAsBegun = text.isBegunHidden && isHidden(doc, wordsOf(doc, text.callId)!);
+  return isAsBegun ? undefined : hidingSections(doc, placeOf(doc, text)!).at(-1);
 }
 
 function isHidden(doc: Node, { from, to }: DocumentRange): boolean {
@@ -162,7 +191,8 @@ export function beginText(tr: Transform, passage: DocumentRange, callId: string,
   const original = tr.doc.slice(from, to);
   tr.step(step);
   const ways = waysIn(tr.doc, callId, { from, to: from + slice.size });
-  return { callId, written, original, ways, unchanged: tr.doc };
+  const isBegunHidden = hiding !== undefined;
+  return { callId, written, original, ways, unchanged: tr.doc, isBegunHidden, isGrowing: true };
 }
 
 /** Shows a longer version of a text. */
@@ -171,9 +201,10 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   const { callId } = text;
   const place = placeOf(doc, text);
   if (!place || text.written.eq(written)) return text;
-  if (isChanged(doc, text)) {
+  if (text.isAccepted || isChanged(doc, text)) {
     const step = continueChangedText(doc, text, written);
     if (!step) return text;
+    const accepted = withoutRest(doc, text);
     tr.step(step);
     // The step can end behind the blocks that the place ends in. The original content then does so too.
     const end = Math.max(place.to, step.to);
@@ -182,7 +213,8 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     const original = new Slice(content, openStart, Math.max(openEnd - closed, 0));
     const to = end + tr.doc.content.size - doc.content.size;
     const ways = waysIn(tr.doc, callId, { from: place.from, to });
-    return { ...text, original, written, ways, inUnchanged: text.inUnchanged ?? text };
+    const rest = text.isAccepted ? difference(tr.doc, accepted, doc.content.size - end) : undefined;
+    return { ...text, original, written, ways, rest };
   }
   // The text is put in place anew, but the document only changes from the first difference on.
   const next = new Transform(doc);
@@ -319,10 +351,17 @@ function ownContent(content: Fragment, callId: string): Fragment {
   return own.some((node) => node.isText || !node.isInline) ? Fragment.from(own) : Fragment.empty;
 }
 
-/** Returns the document without pending texts. */
-export function withoutPending(doc: Node, texts: readonly PendingText[]): Node {
+/** Removes what waits for the writer's decision. `earlier` are the steps since the document that the text is in. */
+function removeWaiting(tr: Transform, text: PendingText, earlier: Mapping) {
+  if (!text.isAccepted) return void restoreOriginal(tr, text);
+  const { rest } = mapRest(text, earlier);
+  if (rest) tr.maybeStep(rest);
+}
+
+/** Returns the document without what waits for the writer's decision. */
+export function withoutWaiting(doc: Node, texts: readonly PendingText[]): Node {
   const tr = new Transform(doc);
-  for (const text of texts) restoreOriginal(tr, text);
+  for (const text of texts) removeWaiting(tr, text, tr.mapping);
   return tr.doc;
 }
 
@@ -334,8 +373,8 @@ export function changeAround(tr: Transform, texts: PendingText[], change: () => 
   const start = tr.steps.length;
   const textOfStep = new Map<number, PendingText>();
   for (const text of texts) {
-    const nextStep = tr.steps.length;
-    if (restoreOriginal(tr, text)) textOfStep.set(nextStep, text);
+    textOfStep.set(tr.steps.length, text);
+    removeWaiting(tr, text, tr.mapping.slice(start));
   }
   const end = tr.steps.length;
   change();
@@ -343,9 +382,11 @@ export function changeAround(tr: Transform, texts: PendingText[], change: () => 
   for (let index = end - 1; index >= start; index--) {
     const step = tr.steps[index]!.invert(tr.docs[index]!).map(tr.mapping.slice(index + 1));
     const text = textOfStep.get(index);
-    const original = step instanceof ReplaceStep ? tr.doc.slice(step.from, step.to) : undefined;
+    const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
+    const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;
     const isHidden = showsChange && text && original && lettersIn(original) !== lettersIn(text.original);
-    if (!step || isHidden || tr.maybeStep(step).failed) continue;
+    const isRestOfNothing = text?.isAccepted && !piecesOf(tr.doc, text.callId).length;
+    if (!step || isHidden || isRestOfNothing || tr.maybeStep(step).failed) continue;
     if (text && original) changed.set(text, { ...text, original });
   }
   return changed;

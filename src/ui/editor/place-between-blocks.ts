@@ -2,8 +2,8 @@ import { type Editor, Extension } from '@tiptap/core';
 import { Plugin, Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
+import { caretBetweenBlocks } from '../kit/library-internals';
 import { positionOf } from './block-under-pointer';
-import { caretBetweenBlocks } from './library-internals';
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

@@ -2,7 +2,7 @@ import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { readPendingInput } from './library-internals';
+import { readPendingInput } from '../kit/library-internals';
 import { pluginExtension } from './plugin-extension';
 import {
   applySmartPunctuation,

@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core';
 import type { Transaction } from '@tiptap/pm/state';
 import { readSwitch } from '#shared/switches';
-import { metaKeys } from './library-internals';
+import { metaKeys } from '../kit/library-internals';
 
 /**
  * Writes every transaction of every editor to the console while it is switched on: by `?editorTrace=1` in the

@@ -5,8 +5,8 @@ import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import type { UndoDirection } from '#shared/records/undo';
+import { historyStep, readPendingInput } from '../kit/library-internals';
 import { withoutIds } from '../kit/undo/go-to-change';
-import { historyStep, readPendingInput } from './library-internals';
 
 declare module '@tiptap/core' {
   interface EditorEvents {

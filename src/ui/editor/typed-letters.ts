@@ -1,5 +1,5 @@
 import { TextSelection } from '@tiptap/pm/state';
-import { trustCaret } from './library-internals';
+import { trustCaret } from '../kit/library-internals';
 import { pluginExtension } from './plugin-extension';
 import { readCaret } from './transactions';
 

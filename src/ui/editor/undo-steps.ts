@@ -2,8 +2,8 @@ import { type Editor, Extension } from '@tiptap/core';
 import { closeHistory, undo } from '@tiptap/pm/history';
 import type { EditorState, Transaction } from '@tiptap/pm/state';
 import { ReplaceStep, type StepMap } from '@tiptap/pm/transform';
+import { historyStep, joinLastStep, keepEmptiedBlocks, recordedChanges } from '../kit/library-internals';
 import { forgetHistory } from './editor-value';
-import { historyStep, joinLastStep, keepEmptiedBlocks, recordedChanges } from './library-internals';
 import { slashCommandKey } from './slash-command';
 
 /** The end of a sentence with the space after it. */

@@ -34,18 +34,22 @@ export interface PageEvents {
   };
   /** An undo or redo has changed a text or something else on the page. A card above it closes, or it would hide that. */
   'tamberlyn:undoneOnPage': undefined;
-  /** The writer has accepted a text of the AI. It is in the editor already and becomes an undo step of its own. */
+  /** Words of the AI have become the writer's. They are in the editor already and become an undo step of their own. */
   'tamberlyn:sceneAiApplied': {
     sceneId: string;
     /** A new group. Other changes that belong to the step are saved with it as `__undoGroupId`. */
     undoGroupId: string;
-    /** The text of the scene without that of the AI, which an undo restores. */
+    /** The text of the scene without these words, which an undo restores. */
     textBefore: EditorDocument;
     /** The undo group of the parts that were accepted before. This step includes and replaces it. */
     continues?: string;
-    /** True when parts of the same rewriting are still to be accepted. */
-    isGoingOn?: boolean;
-    appliedProse: string;
+  };
+  /** The writer has kept a text of the AI, with all its parts, and has closed its frame. */
+  'tamberlyn:sceneAiKept': {
+    sceneId: string;
+    /** The undo step with the text. */
+    undoGroupId: string;
+    keptProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };
   /** One act of the writer has changed the texts of these editors. The changes are one undo step with a new group. */

@@ -1,12 +1,12 @@
 import type { Editor } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
-import { isSelectingByMouse, trustCaret } from '../editor/library-internals';
 import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/height-of-bars';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
 import { isFocusLost } from '../kit/keys/last-place';
+import { isSelectingByMouse, trustCaret } from '../kit/library-internals';
 import { editorOf } from './text-line';
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { selectionReaderOf } from '../editor/library-internals';
+import { selectionReaderOf } from '../kit/library-internals';
 
 /**
  * Makes an editor watch the page's selection only while it has the focus. The manuscript has hundreds of editors, which

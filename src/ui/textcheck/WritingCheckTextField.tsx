@@ -7,7 +7,6 @@ import type { UndoDirection } from '#shared/records/undo';
 import { CaretAfterDrop } from '../editor/caret-after-drop';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
-import { historyStep } from '../editor/library-internals';
 import { PastedHtml } from '../editor/pasted-html';
 import { PastedLetters } from '../editor/pasted-letters';
 import { placeholder } from '../editor/placeholder';
@@ -18,6 +17,7 @@ import { Spellcheck } from '../editor/spelling-marks';
 import { styleAutocorrect } from '../editor/style-autocorrect';
 import { useEditorReadyCallback, useMountedEditor } from '../editor/transactions';
 import { UndoSteps } from '../editor/undo-steps';
+import { historyStep } from '../kit/library-internals';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { type CheckContext, clearMarks, useTextChecker } from './text-checker';
 

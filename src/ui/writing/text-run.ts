@@ -1,6 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import type { Node } from '@tiptap/pm/model';
-import { countWhitespaceWords, type DocumentNode, type EditorDocument } from '#shared/documents/index';
+import { countWhitespaceWords, type DocumentNode } from '#shared/documents/index';
 import { toError } from '#shared/errors';
 import type { ReasoningChunk } from '#shared/records/generation';
 import { documentJson, forgetHistory } from '../editor/editor-value';
@@ -9,9 +9,11 @@ import {
   acceptedDocument,
   acceptText,
   awaitText,
+  beforeStepOfParts,
   closeText,
   endText,
   isAccepted,
+  isAnyWaiting,
   isByModel,
   pendingWords,
   placeIsKept,
@@ -24,6 +26,7 @@ import { messageOf } from '../kit/errors';
 import { focusText } from '../kit/keys/focus-new-field';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
+import { announce } from '../kit/window-events';
 import { addRun, removeRun, runAt, runsChanged } from './runs';
 
 export interface TextRunState {
@@ -46,9 +49,11 @@ interface TextRunCallbacks {
   onCancel: () => void;
 }
 
-export interface AcceptedText {
-  textBefore: EditorDocument;
+/** A text that the writer has kept. */
+export interface KeptText {
   prose: string;
+  /** The undo step of the story that has put it into its scene. */
+  undoGroupId?: string;
 }
 
 interface TextRunOptions {
@@ -63,16 +68,14 @@ interface TextRunOptions {
   read: (text: string) => DocumentNode[];
   /** Sends the request. Returns a function that stops the model. */
   ask: (callId: string, callbacks: TextRunCallbacks) => () => void;
-  onAccepted?: (accepted: AcceptedText) => void;
+  /** Called when the writer has kept the text and its frame is closed. */
+  onKept?: (text: KeptText) => void;
   onFailed?: (error: Error) => void;
   /** Keeps partial text for the writer's decision when the model fails, and accepts it when its place is deleted. */
   keepsPartialText?: boolean;
-  /** The scene that contains the text. `onAccepted` has to record the text in the undo history of the story. */
+  /** The scene that contains the text. */
   sceneId?: string;
-  /**
-   * True for one of several parts of a rewriting. All accepted parts are one undo step. The caller records it when the writer
-   * applies a part, and `onAccepted` when they change one.
-   */
+  /** True for one of several parts of a rewriting, which are one undo step until the writer changes them. */
   isPart?: boolean;
   /** True if the text replaces another. It then stays visible after the model has failed. */
   isRewriting?: boolean;
@@ -113,6 +116,8 @@ export class TextRun {
   private isWriterElsewhere = false;
   private readonly drawing = new PacedDrawing(() => this.show());
   private stopModel: (() => void) | undefined;
+  /** The first undo step of the story that has words of this text. */
+  private undoGroupId: string | undefined;
   /** The text that stands at this place until the first words of the new one arrive. If none come, it stays. */
   private earlier: TextRun | undefined;
 
@@ -188,11 +193,11 @@ export class TextRun {
     const { editor, callId } = this;
     const prose = editor ? pendingWords(editor.state, callId).trim() : '';
     if (!editor || !prose) return void this.discard();
-    const { isPart } = this.options;
-    const accept = () => acceptText(editor, callId);
-    if (isStep && !isPart && !this.isAccepted) this.asStep(accept);
-    else accept();
-    closeText(editor, callId, isPart);
+    const { isPart, onKept } = this.options;
+    if (isStep && isAnyWaiting(editor.state, callId))
+      this.asStep((undoGroupId) => closeText(editor, callId, isPart ? undoGroupId : undefined));
+    else closeText(editor, callId);
+    onKept?.({ prose, undoGroupId: this.undoGroupId });
     this.endRun();
   }
 
@@ -200,18 +205,26 @@ export class TextRun {
     return this.editor !== null && isAccepted(this.editor.state, this.callId);
   }
 
-  private readonly acceptChanged = ({ editor, callId }: EditorEvents['changeText']) => {
-    if (callId === this.callId) this.asStep(() => acceptText(editor, callId));
+  private readonly acceptChanged = ({ callId }: EditorEvents['changeText']) => {
+    if (callId === this.callId) this.acceptWaiting();
   };
 
+  /** Makes all words so far the writer's, while the frame stays open. */
+  private acceptWaiting() {
+    this.asStep(() => acceptText(this.editor!, this.callId));
+  }
+
   /** Makes a change that adds words of the model an undo step. */
-  private asStep(change: () => void) {
-    const { callId } = this;
+  private asStep(change: (undoGroupId?: string) => void) {
     const editor = this.editor!;
-    if (!this.options.sceneId) return keepAsStep(editor, change);
-    const textBefore = documentJson(acceptedDocument(editor.state));
-    change();
-    this.options.onAccepted?.({ textBefore, prose: pendingWords(editor.state, callId).trim() });
+    const { sceneId, isPart } = this.options;
+    if (!sceneId) return keepAsStep(editor, change);
+    const undoGroupId = crypto.randomUUID();
+    const before = isPart ? beforeStepOfParts(editor.state) : { doc: acceptedDocument(editor.state) };
+    const textBefore = documentJson(before.doc);
+    change(undoGroupId);
+    announce('tamberlyn:sceneAiApplied', { sceneId, undoGroupId, textBefore, continues: before.undoGroupId });
+    this.undoGroupId ??= undoGroupId;
   }
 
   private awaitAt(place: DocumentRange) {
@@ -229,21 +242,11 @@ export class TextRun {
   }
 
   private complete() {
-    this.addRest();
     this.stopAndSave();
     this.set({ phase: 'over' });
   }
 
-  /** Adds what the model has written since the writer has changed the text, as one more undo step. */
-  private addRest() {
-    const { editor, callId, text } = this;
-    if (!this.isAccepted || this.state.isHidden || this.drawnLength === text.length) return;
-    this.drawnLength = text.length;
-    this.asStep(() => showText(editor!, callId, this.options.read(text), true));
-  }
-
   private fail(error: Error) {
-    this.addRest();
     this.stopAndSave();
     // Text that the writer has already read is not removed without their decision.
     const isKept = this.isAccepted || (this.options.keepsPartialText && this.text.trim() !== '');
@@ -257,19 +260,17 @@ export class TextRun {
   }
 
   private whenDrawn(end: () => void) {
-    if (this.isAccepted || this.text.length - this.drawnLength <= MAX_CHARACTERS_AT_ONCE) end();
+    if (this.text.length - this.drawnLength <= MAX_CHARACTERS_AT_ONCE) end();
     else this.onDrawn = end;
   }
 
   private show() {
     this.drawOn();
-    if (this.drawnLength < this.text.length && !this.isAccepted) this.drawing.soon();
+    if (this.drawnLength < this.text.length) this.drawing.soon();
     else this.onDrawn?.();
   }
 
   private drawOn() {
-    // The writer works on the text. What the model adds waits until it is complete.
-    if (this.isAccepted) return;
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning } = this;
     const text = this.text.slice(0, this.drawnLength);
@@ -297,11 +298,14 @@ export class TextRun {
     stopModel?.();
   }
 
-  /** Stops the model and saves the text written so far. */
+  /** Stops the model and saves the text written so far. If the writer has changed it, all of it is theirs. */
   private stopAndSave() {
     if (!this.isRunning) return;
     this.endGeneration();
-    if (this.editor) endText(this.editor);
+    const { editor, callId } = this;
+    if (!editor) return;
+    if (this.isAccepted && isAnyWaiting(editor.state, callId)) this.acceptWaiting();
+    endText(editor, callId);
   }
 
   private countWords = () =>

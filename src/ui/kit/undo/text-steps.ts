@@ -3,6 +3,7 @@ import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tipt
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
+import { setUndrawnState } from '../library-internals';
 import { announce } from '../window-events';
 import { goToChange, hasFocus } from './go-to-change';
 
@@ -19,13 +20,9 @@ type IsTyped = (entry: UndoHistoryEntry) => boolean;
 const commands = { undo, redo };
 const opposite = { undo: 'redo', redo: 'undo' } as const;
 
-/**
- * Makes further letters in the same text a new step. The text is not drawn again: an input method may be writing in it, and
- * would lose its letters.
- */
-function endStep({ editor: { view } }: TextStep) {
-  view.state = view.state.apply(closeHistory(view.state.tr));
-}
+/** Makes further letters in the same text a new step. */
+const endStep = ({ editor: { view } }: TextStep) =>
+  setUndrawnState(view, view.state.apply(closeHistory(view.state.tr)));
 
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {

@@ -8,7 +8,7 @@ import { cancelAiJob } from '../../jobs/queue';
 import { type AiJobStartOptions, startSceneBeatJob } from '../../jobs/start-jobs';
 import { announce } from '../../kit/window-events';
 import { proseReader } from '../prose';
-import { type AcceptedText, TextRun } from '../text-run';
+import { type KeptText, TextRun } from '../text-run';
 
 export const beatKey = (sceneId: string, beatId: string) => `beat:${sceneId}:${beatId}`;
 
@@ -32,7 +32,7 @@ export function writeFromBeat({ editor, spellcheckSettings, onFailed, ...job }: 
       const { jobId } = startSceneBeatJob({ ...job, callId, callbacks });
       return () => void cancelAiJob(jobId);
     },
-    onAccepted: announceAcceptedText(sceneId, 'beat_apply'),
+    onKept: announceKeptText(sceneId, 'beat_apply'),
     onFailed,
     keepsPartialText: true,
   });
@@ -47,14 +47,8 @@ function placeBelow(doc: Node, beatId: string): DocumentRange | null {
   return below === undefined ? null : { from: below, to: below };
 }
 
-/** Announces accepted text of a model, which becomes a step in the undo history of the story. */
-export const announceAcceptedText =
+/** Announces that the writer has kept a text of a model. It has no undo step if its beat was deleted. */
+export const announceKeptText =
   (sceneId: string, source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert') =>
-  ({ textBefore, prose }: AcceptedText) =>
-    announce('tamberlyn:sceneAiApplied', {
-      sceneId,
-      undoGroupId: crypto.randomUUID(),
-      textBefore,
-      appliedProse: prose,
-      source,
-    });
+  ({ prose, undoGroupId }: KeptText) =>
+    undoGroupId && announce('tamberlyn:sceneAiKept', { sceneId, undoGroupId, keptProse: prose, source });

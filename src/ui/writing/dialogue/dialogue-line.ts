@@ -8,7 +8,7 @@ import type { TrackedCaret } from '../../editor/tracked-caret';
 import type { DocumentRange } from '../../editor/transactions';
 import { texts } from '../../i18n';
 import { bridge } from '../../kit/bridge';
-import { announceAcceptedText } from '../beats/beat-writing';
+import { announceKeptText } from '../beats/beat-writing';
 import { isBeat } from '../rewrite/passages';
 import { TextRun } from '../text-run';
 
@@ -86,7 +86,7 @@ export function writeDialogueLine({
         bridge.ai.abortDialogueLine({ callId });
       };
     },
-    onAccepted: announceAcceptedText(sceneId, 'dialogue_line_insert'),
+    onKept: announceKeptText(sceneId, 'dialogue_line_insert'),
     onFailed,
   });
 }

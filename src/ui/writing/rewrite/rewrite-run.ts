@@ -9,9 +9,8 @@ import { texts } from '../../i18n';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/start-jobs';
 import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
-import { announceAcceptedText } from '../beats/beat-writing';
 import { proseReader } from '../prose';
-import { TextRun } from '../text-run';
+import { type KeptText, TextRun } from '../text-run';
 import { isHiddenFromAi, readPassage } from './passages';
 import { mapRewriteInputs } from './rewrite-inputs';
 
@@ -36,16 +35,13 @@ interface RewriteOptions extends RewritePass {
   editor: Editor;
   novelId: string | null;
   label: string;
-  /** Called when the writer changes a part before they apply it. */
-  onPartChanged: () => void;
+  onKept: (text: KeptText) => void;
 }
 
 /** Starts to rewrite a passage in its place. */
 export function rewrite(options: RewriteOptions): TextRun {
   const { editor, target, passage, prompt } = options;
   const isScene = target.type === 'scene';
-  // A whole scene is rewritten in parts, from one beat to the next.
-  const isPart = options.scope === 'scene';
   const model = (prompt.models ?? []).find(
     ({ connectionId, modelId }) => connectionId.trim() && modelId?.trim(),
   );
@@ -74,8 +70,9 @@ export function rewrite(options: RewriteOptions): TextRun {
       });
       return () => void cancelAiJob(jobId);
     },
-    onAccepted: isPart ? options.onPartChanged : announceAcceptedText(target.id, 'rewrite_apply'),
-    isPart,
+    onKept: options.onKept,
+    // A whole scene is rewritten in parts, from one beat to the next.
+    isPart: options.scope === 'scene',
     isRewriting: true,
   });
 }

@@ -2,19 +2,19 @@ import { useQueryClient } from '@tanstack/react-query';
 import type { Editor } from '@tiptap/core';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
-import { documentJson } from '../../editor/editor-value';
-import { endRewritingInParts, isModelAt, readAcceptedParts } from '../../editor/pending-text-plugin';
+import { endRewritingInParts, isModelAt } from '../../editor/pending-text-plugin';
 import { type DocumentRange, rangeTouchesNode } from '../../editor/transactions';
 import { useTexts } from '../../i18n/use-texts';
-import { bridge } from '../../kit/bridge';
 import { messageOf } from '../../kit/errors';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { preferencesQuery } from '../../kit/records/novel-preferences';
 import { wholeListQuery } from '../../kit/records/whole-list';
-import { announce, type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
+import { type RewriteRequest, type RewriteTarget, usePageEvent } from '../../kit/window-events';
 import { byName } from '../../prompts/use-prompts';
+import { announceKeptText } from '../beats/beat-writing';
 import { useFindScene } from '../find-scene';
 import { isBusy, runAt, useHasRun } from '../runs';
+import type { KeptText } from '../text-run';
 import { isHiddenFromAi, readPassage, rewriteSceneSegments, withoutOuterBlanks } from './passages';
 import { defaultRewritePrompt, modeTexts } from './rewrite-prompts';
 import { type RewritePass, rewrite, rewriteKey } from './rewrite-run';
@@ -54,7 +54,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       editor: editor!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
-      onPartChanged: () => latest.current({ isGoingOn: true }),
+      onKept: (text) => keptParts.current.push(text),
     });
     setPass(next);
   };
@@ -87,7 +87,6 @@ export function useRewriting({ editor, target, label }: Rewritten) {
       segmentCount: passages.length,
     };
     if (!canBegin(first)) return false;
-    partsGroupId.current = undefined;
     // The selection is cleared, because the next letter would replace the passage.
     if (request.scope === 'selection') editor.commands.setTextSelection(selection.to);
     begin(first);
@@ -110,31 +109,18 @@ export function useRewriting({ editor, target, label }: Rewritten) {
   });
 
   const hasRun = useHasRun(key);
-  /** The undo step that holds all parts accepted so far. */
-  const partsGroupId = useRef<string>(undefined);
-  /**
-   * Records all accepted parts of a scene as one step in the undo history of the story, in place of the step with the
-   * earlier parts.
-   */
-  const recordParts = ({ isGoingOn }: { isGoingOn: boolean }) => {
-    const changedPart = pass?.scope === 'scene' ? runAt(key)?.callId : undefined;
-    const accepted = editor && readAcceptedParts(editor.state, changedPart);
-    if (!accepted) return;
-    if (!isGoingOn) endRewritingInParts(editor);
-    const undoGroupId = crypto.randomUUID();
-    announce('tamberlyn:sceneAiApplied', {
-      sceneId: target.id,
-      undoGroupId,
-      textBefore: documentJson(accepted.textBefore),
-      continues: partsGroupId.current,
-      isGoingOn,
-      appliedProse: accepted.prose,
-      source: 'rewrite_apply',
-    });
-    partsGroupId.current = undoGroupId;
+  /** The parts of the present rewriting that the writer has kept. */
+  const keptParts = useRef<KeptText[]>([]);
+  const announceParts = () => {
+    const parts = keptParts.current;
+    keptParts.current = [];
+    if (!parts.length || target.type !== 'scene') return;
+    const prose = parts.map((part) => part.prose).join('\n\n');
+    announceKeptText(target.id, 'rewrite_apply')({ ...parts.at(-1)!, prose });
   };
   const end = () => {
-    recordParts({ isGoingOn: false });
+    if (pass?.scope === 'scene' && editor && !editor.isDestroyed) endRewritingInParts(editor);
+    announceParts();
     setPass(null);
   };
   // The run has ended, because the writer has deleted the passage for example.
@@ -161,17 +147,11 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     // Text that was added behind the last part is not rewritten.
     const hasNext = segmentIndex < segmentCount - 1 && remaining.length > 0;
     if (!hasNext || !canBegin(next)) return end();
-    recordParts({ isGoingOn: true });
     begin(next);
   };
 
-  // The accepted parts are recorded when the writer leaves before the last one. They can then undo these parts and keep
-  // what they have typed since.
-  const latest = useRef(recordParts);
-  latest.current = recordParts;
-  useLayoutEffect(() => () => void latest.current({ isGoingOn: false }), []);
-  // The rewriting goes on if the window stays open after all.
-  useEffect(() => bridge.windowControls.onCloseRequest(() => latest.current({ isGoingOn: true })), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the writer leaves the page
+  useLayoutEffect(() => announceParts, []);
 
   return {
     key,

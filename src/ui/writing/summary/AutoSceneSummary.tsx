@@ -51,15 +51,14 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
       }
     });
 
-  usePageEvent('tamberlyn:sceneAiApplied', async (applied) => {
-    const { sceneId, undoGroupId, appliedProse } = applied;
+  usePageEvent('tamberlyn:sceneAiKept', async ({ sceneId, undoGroupId, keptProse, source }) => {
     try {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
-      if (!isSummaryDue(settings, applied)) return;
+      if (!isSummaryDue(settings, source)) return;
       const jobId = crypto.randomUUID();
       const { label } = findScene(sceneId);
-      void enqueue({ jobId, novelId, sceneId, label, undoGroupId, appliedProse, settings });
+      void enqueue({ jobId, novelId, sceneId, label, undoGroupId, appliedProse: keptProse, settings });
     } catch (error) {
       notify(messageOf(error) || text('queueError'), { type: 'error' });
     }

@@ -31,17 +31,11 @@ export function readSummarySettings(stored: unknown): AutoSummarySettings {
   return data ?? defaultAutoSummarySettings;
 }
 
-/**
- * Whether the summary is updated after this text was accepted. A rewriting in parts counts once, after the last part. A
- * line of dialogue never does.
- */
+/** Whether the summary is updated after the writer has kept such a text. A line of dialogue never changes it. */
 export const isSummaryDue = (
   { mode, includeRewriteApply }: AutoSummarySettings,
-  { source, isGoingOn }: Pick<PageEvents['tamberlyn:sceneAiApplied'], 'source' | 'isGoingOn'>,
-) =>
-  mode !== 'off' &&
-  !isGoingOn &&
-  (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
+  source: PageEvents['tamberlyn:sceneAiKept']['source'],
+) => mode !== 'off' && (source === 'beat_apply' || (source === 'rewrite_apply' && includeRewriteApply));
 
 /** Writes a new summary of a scene. Returns false if the writer has cancelled it or undone the accepted text. */
 export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {

@@ -72,6 +72,14 @@ export function metaKeys(transaction: Transaction): string[] {
 }
 
 /**
+ * Gives an editor a state with the same text, without drawing it. An input method may be writing in the text, and would lose
+ * its letters.
+ */
+export function setUndrawnState(view: EditorView, state: EditorState) {
+  view.state = state;
+}
+
+/**
  * Makes the editor accept the next caret position. For a moment after the focus, it takes a caret at the start of the
  * text for a browser's mistake and moves it back, even if a key has put it there.
  */
