@@ -343,3 +343,15 @@ test('mistakes in summaries are marked without any click', async () => {
   await program.go(`/novels/${novelId}/storyboard`);
   await untilMarked('nothng');
 });
+
+test('a new name in the lore is no mistake in summaries, until its entry is deleted', async () => {
+  const { novelId, ids } = await writeNovel(paragraph('The fog lifts.'));
+  await program.call('scenes.update', ids[0], { summary: 'She finds Ostrevek.' });
+  await untilMarked('Ostrevek');
+  const entry = (await program.call('loreEntries.create', { novelId, name: 'Ostrevek' })) as {
+    data: { id: string };
+  };
+  await untilMarked();
+  await program.call('loreEntries.delete', entry.data.id);
+  await untilMarked('Ostrevek');
+});

@@ -91,6 +91,7 @@ export const pageExtras: ComponentType[] = [
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
   PromptChangeRefresher,
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),
+  part(() => import('../textcheck/FieldRechecks'), 'FieldRechecks'),
   part(() => import('../textcheck/language-data/LanguageAssetProgressPanel'), 'LanguageAssetProgressPanel'),
   part(() => import('../chat/ChatChangeRefresher'), 'ChatChangeRefresher'),
   part(() => import('../chat/window/ChatMergeRequestListener'), 'ChatMergeRequestListener'),

@@ -21,6 +21,4 @@ export async function learnWord(client: QueryClient, novelId: string, text: stri
     for (const checker of ofNovel) checker.unlearn(forms);
     throw error;
   }
-  // The program checks the text of scenes again by itself.
-  for (const checker of ofNovel) if (checker.context.surface !== 'default') checker.checkSoon();
 }
