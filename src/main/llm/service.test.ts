@@ -552,6 +552,18 @@ test('a long prompt gets a larger context from Ollama, up to the model’s limit
   now.mockRestore();
 });
 
+test.each<ProviderKey>(['ollama', 'lmstudio'])('%s reports that it has cut a prompt', async (service) => {
+  await connections.create(models.connection(service));
+  models.setting.play = () => ({ text: 'Yes.' });
+  const isCut = async (words: number) => {
+    const { events, usage } = await run({}, {}, [{ role: 'user', content: 'їжа '.repeat(words) }]);
+    expect(events.at(-1)).toEqual(['complete', true]);
+    return usage;
+  };
+  expect(await isCut(4000)).not.toHaveProperty('isPromptCut');
+  expect(await isCut(9000)).toHaveProperty('isPromptCut', true);
+});
+
 test.each<[ProviderKey, string, object]>([
   ['ollama', 'gpt-oss:20b', { options: { num_predict: 1144 } }],
   ['ollama', 'model-a', { options: { num_predict: 120 }, think: false }],

@@ -134,6 +134,7 @@ export const ChatMessageMetadata = z.looseObject({
       contextLength: count,
       tokensPerSecond: count,
       stopReason: z.string().optional(),
+      isPromptCut: z.boolean().optional(),
     })
     .optional(),
   generationInfo: ChatGenerationInfo.optional(),

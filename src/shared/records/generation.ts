@@ -14,6 +14,8 @@ export interface TokenUsage {
   contextLength?: number;
   tokensPerSecond?: number;
   stopReason?: string;
+  /** True when the prompt was longer than the model's context, so that the service has left out a part of it. */
+  isPromptCut?: boolean;
 }
 
 /** The progress of a tool call. */

@@ -7,19 +7,23 @@ interface ChatRequest {
   messages: { role: string; content: string }[];
   tools?: { function: { name: string } }[];
   stream: boolean;
+  truncate?: boolean;
 }
 
 /** Answers chat requests like Ollama, with one line of JSON per piece. */
 export async function answerOllamaChat(
-  { model, messages, tools = [], stream }: ChatRequest,
+  { model, messages, tools = [], stream, truncate = true }: ChatRequest,
   response: ServerResponse,
   setting: Setting,
 ) {
-  const { fault, abilities } = setting;
+  const { fault, abilities, contextLength } = setting;
   if (tools.length && !abilities.includes('tools')) {
     const error = `registry.ollama.ai/library/${model} does not support tools`;
     return response.writeHead(400).end(JSON.stringify({ error }));
   }
+  const promptTokens = Math.ceil(messages.map(({ content }) => content).join('').length / 2);
+  if (!truncate && promptTokens > contextLength)
+    return response.writeHead(400).end('{ "error": "the input length exceeds the context length" }');
   const question = { model, messages, tools: tools.map((tool) => tool.function.name) };
   const { text = '', reasoning = '', calls = [], refusal } = answerTo(question, setting);
   if (refusal) return response.writeHead(refusal.status).end(JSON.stringify({ error: refusal.message }));

@@ -67,7 +67,9 @@ async function reportPromptSize(model: LLM, { messages, report }: Run) {
   ]);
   const read = (outcome: PromiseSettledResult<number>) =>
     outcome.status === 'fulfilled' ? outcome.value : undefined;
-  report.usage({ contextLength: read(contextLength), promptTokens: read(prompt) });
+  const usage = { contextLength: read(contextLength), promptTokens: read(prompt) };
+  const isPromptCut = (usage.promptTokens ?? 0) > (usage.contextLength ?? Number.POSITIVE_INFINITY);
+  report.usage({ ...usage, ...(isPromptCut && { isPromptCut }) });
 }
 
 function reportFragment({ content, reasoningType, isStructural }: LLMPredictionFragment, { report }: Run) {

@@ -1,3 +1,4 @@
+import { toError } from '#shared/errors';
 import type { LlmMessage } from '#shared/records/generation';
 import { mapInParallel } from '../../../storage/slices';
 import {
@@ -13,7 +14,7 @@ import type { Access, ListedModel, ModelClient, Run } from '../client';
 import { maxTokensOf } from '../max-tokens';
 import { readLines } from '../read-lines';
 import { outputFormatOf } from '../structured-output';
-import { contextFor, LoadedContexts } from './context';
+import { contextFor, estimateTokens, LoadedContexts } from './context';
 import { contextLengthIn, describeOllamaModel, fetchOllamaModelDetails } from './details';
 import { requestOllama } from './server';
 
@@ -43,9 +44,9 @@ export class OllamaProvider implements ModelClient {
     const request = await buildRequest(run, this.contexts);
     let calls = 0;
     for (let turn = 1; ; turn++) {
-      const chatRequest = request(conversation);
-      const answer = await readAnswer(run, await requestOllama(run.runtime, '/api/chat', chatRequest));
-      this.contexts.record(run.runtime, chatRequest.body.options.num_ctx);
+      const { body, mayBeCut } = request(conversation);
+      const answer = await readAnswer(run, await ask(run, body, mayBeCut));
+      this.contexts.record(run.runtime, body.options.num_ctx);
       run.report.endTurn();
       if (!run.tools || answer.tool_calls.length === 0) return;
       conversation.push({ role: 'assistant', ...answer });
@@ -91,11 +92,27 @@ async function buildRequest(run: Run, contexts: LoadedContexts) {
     ...(tools && { tools: tools.schemas }),
   };
   return (messages: Turn[]) => {
-    const needed = contextFor({ messages, tools: common.tools }, maxTokens, modelLength);
-    const num_ctx = contexts.contextToRequest(runtime, needed);
+    const prompt = { messages, tools: common.tools };
+    const num_ctx = contexts.contextToRequest(runtime, contextFor(prompt, maxTokens, modelLength));
     const options = { temperature, top_p, top_k, num_predict: maxTokensOf(run), num_ctx };
-    return { signal, body: { ...common, messages, options } };
+    const mayBeCut = modelLength !== undefined && estimateTokens(prompt) > modelLength;
+    return { body: { ...common, messages, options }, mayBeCut };
   };
+}
+
+/**
+ * Asks for one turn. Ollama silently cuts a prompt that is longer than the context, unless it is told to refuse it. It is
+ * told so first, to learn whether the writer has to know.
+ */
+async function ask({ runtime, opts: { signal }, report }: Run, body: object, mayBeCut: boolean) {
+  const send = (options?: object) =>
+    requestOllama(runtime, '/api/chat', { signal, body: { ...body, ...options } });
+  if (!mayBeCut) return send();
+  return send({ truncate: false }).catch((error) => {
+    if (!/context/i.test(toError(error).message)) throw error;
+    report.usage({ isPromptCut: true });
+    return send();
+  });
 }
 
 /** One line of a streamed answer, or a complete one. */
