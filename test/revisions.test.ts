@@ -61,6 +61,17 @@ test('a scene is first compared with its latest different revision', async () =>
   await shows(['[Rain.]', '{More rain.}']);
 });
 
+test('a revision that is older than the scene is not offered to be restored', async () => {
+  const { chapterId } = await call<Scene>('scenes.getOne', sceneId);
+  const { id } = await call<Scene>('scenes.create', { chapterId });
+  await call('scenes.update', id, { content: paragraph('Snow.') });
+  await go(`/novels/${novelId}/diff?sceneId=${id}`);
+  await shows(['Added in the current draft.', '{Snow.}']);
+  await page.waitForSelector('button:disabled::-p-text(Restore revision)');
+  await page.waitForSelector('::-p-text(The revision does not hold this scene.)');
+  await call('scenes.delete', id);
+});
+
 test('restoring a revision keeps the current text as another one', async () => {
   await go(`/novels/${novelId}/diff?sceneId=${sceneId}`);
   await shows(['[Noon.]', '{Dusk.}']);

@@ -12,7 +12,7 @@ import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { readRevision } from '../history';
 
 interface RestoreButtonProps {
-  /** The scene to restore. Null when the comparison is not of one scene with its draft. */
+  /** The scene to restore. Null when the comparison offers none. */
   sceneId: string | null;
   revisionId: string | undefined;
   /** Called before the draft changes, because the change may select another revision for comparison. */

@@ -50,8 +50,12 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
   const [showsAll, setShowsAll] = useState(true);
   const text = useTexts('novels.diffMock');
 
+  const blocks = compared?.comparison.groups.flatMap((group) => group.blocks) ?? [];
+  const isOlderThanScene = !isPlaceholderData && blocks.some(({ tone }) => tone === 'added');
   const obstacle =
-    (choice.rightId && 'restoreCurrentOnly') || (scope.type !== 'scene' && 'restoreScopeOnlyScene');
+    (choice.rightId && 'restoreCurrentOnly') ||
+    (scope.type !== 'scene' && 'restoreScopeOnlyScene') ||
+    (isOlderThanScene && 'restoreWithoutText');
 
   const { rememberAutomatic } = choice;
   const automaticId = choice.leftId ? undefined : compared?.left.id;
@@ -93,7 +97,7 @@ function Comparison({ novel, history, showOlder }: ComparisonProps) {
             onSaved={({ id }) => choice.leftId && choice.chooseLeft(id)}
           />
           <RestoreButton
-            sceneId={scope.type === 'scene' && !choice.rightId ? scope.partId : null}
+            sceneId={obstacle ? null : scope.partId}
             // While another comparison loads, the old one is still shown. Its revision must not be restored.
             revisionId={choice.leftId ?? (isPlaceholderData ? undefined : compared?.left.id)}
             onRestore={choice.chooseLeft}
