@@ -34,6 +34,7 @@ export const commaBeforeAnd: Rule = {
     'There was a time when he sang and she danced.',
     // The second verb is a participle.
     'She washed the plates and the cups stacked beside them.',
+    'The door was locked and the windows barred.',
     'He stood there, his hands tied and his eyes closed.',
     'She walked on, the rain falling and the wind rising.',
     // The first part is a condition.
@@ -82,37 +83,39 @@ function* findCommaBeforeAndFindings(
   }
 }
 
+type Places = Record<'one' | 'verb' | 'other' | 'next', [from: number, to: number]>;
+
 /** Returns the index of an "and" between two main clauses. The words have no mark between them. */
 function findJoint(words: Token[], lexicon: Lexicon): number | undefined {
   if (!words.some(({ lower, spoken }) => lower === 'and' && !spoken)) return undefined;
   const shape = readShape(words, readClasses(words.map(({ text }) => text)), lexicon);
   const places = joinedClauses.exec(shape)?.indices?.groups;
   if (!places) return undefined;
-  const { one, verb, other, next } = places as Record<string, [from: number, to: number]>;
-  const and = other![0] - 1;
+  const { one, verb, other, next } = places as Places;
+  const and = other[0] - 1;
   const before = words.slice(0, and);
   if (before.some(({ lower }) => subordinates.test(lower))) return undefined;
-  const [first, second] = [words[one![1] - 1]!, words[other![1] - 1]!];
+  const [first, second] = [words[one[1] - 1]!, words[other[1] - 1]!];
   // "He ran and he ran."
   if (first.lower === second.lower) return undefined;
-  const isSecondCertain = isPredicate(second, words[next![0]]!);
+  const [firstVerb, secondVerb] = [words[verb[0]]!, words[next[0]]!];
   // After an object, "and" may join another one.
-  const followsObject = shape[and - 1] === 'n' && verb![1] < and;
-  const areClauses = followsObject
-    ? isSecondCertain && !before.some(({ lower }) => takesClause.test(lower))
-    : isSecondCertain || isPredicate(first, words[verb![0]]!);
-  return areClauses ? and : undefined;
+  const followsObject = shape[and - 1] === 'n' && verb[1] < and;
+  if (followsObject && before.some(({ lower }) => takesClause.test(lower))) return undefined;
+  // "The door was locked and the windows barred": the second verb may be a participle after "was".
+  const tellsSecond = !followsObject && !auxiliary.test(firstVerb.lower) && isPredicate(first, firstVerb);
+  return tellsSecond || isPredicate(second, secondVerb) ? and : undefined;
 }
 
 const pronoun = /^(?:i|you|he|she|it|we|they|there|\p{L}+(?:body|one|thing))$/u;
 const pasts = new Set(
   irregularVerbs.filter(([, past, participle]) => past !== participle).map(([, past]) => past),
 );
-const finiteForm = /^(?:is|are|was|were|has|had|did|could|would|will|can)(?:n't)?$/;
+const auxiliary = /^(?:is|are|was|were|has|had|did|could|would|will|can)(?:n't)?$/;
 
 /** Whether a verb cannot be a participle, which "stacked" is in "the cups stacked beside them". */
 function isPredicate(subject: Token, { lower: verb }: Token): boolean {
-  if (pasts.has(verb) || finiteForm.test(verb)) return true;
+  if (pasts.has(verb) || auxiliary.test(verb)) return true;
   const isName = subject.text !== subject.lower;
   return !verb.endsWith('ing') && (isName || pronoun.test(subject.lower));
 }
