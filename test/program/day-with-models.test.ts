@@ -113,15 +113,8 @@ function rename(messages: Asked['messages']): Answer {
 test.each(PROVIDER_KEYS)(
   'a model of %s can rename a character in all texts, which keep their formatting',
   async (service) => {
-    // One of the services stores the conversation itself and gets only new messages.
-    let conversation: Asked['messages'] = [];
-    models.setting.play = ({ messages, tools }) => {
-      // The request without tools asks for a title for the chat.
-      if (!tools.length) return { text: 'A new name' };
-      const isWhole = messages.some(({ role }) => role === 'user');
-      conversation = isWhole ? messages : [...conversation, ...messages];
-      return rename(conversation);
-    };
+    // The request without tools asks for a title for the chat.
+    models.setting.play = ({ messages, tools }) => (tools.length ? rename(messages) : { text: 'A new name' });
     const connection = await call<{ id: string }>('llmProviders.create', models.connection(service));
     await call('llmProviders.test', connection.id);
     const { id: novelId } = await call<{ id: string }>('novels.create', { title: `The Heron, ${service}` });

@@ -1,9 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
-import type { ProviderConnection } from '#shared/records/models';
+import { PROVIDER_KEYS, type ProviderConnection } from '#shared/records/models';
+import type { Prompt, PromptType } from '#shared/records/prompts';
+import type { Act } from '#shared/records/structure';
 import { startModels } from '../support/models';
 import { startForTest } from '../support/program';
 
@@ -73,6 +76,84 @@ test('an API key is not readable in any file, log, error or answer to a page', a
   expect(JSON.stringify(answers)).not.toContain(KEY);
   expect(everythingStored()).not.toContain(KEY);
 });
+
+test('strict models of all services answer every kind of request', async () => {
+  const running = await startForTest({ scripted: false });
+  const call = async <Data>(member: string, ...args: unknown[]) =>
+    ((await running.call(member, ...args)) as { data: Data }).data;
+  const { id: novelId } = await call<{ id: string }>('novels.create', { title: 'The Heron' });
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const sceneId = act!.chapters![0]!.scenes![0]!.id;
+  const beat = { type: 'beat', attrs: { id: 'beat' }, content: [paragraph('Ann rows home.')] };
+  const content = { type: 'doc', content: [paragraph('It was late.'), beat] };
+  await call('scenes.update', sceneId, { content });
+  const character = { novelId, name: 'Ann', type: 'character' };
+  const { id: loreEntryId } = await call<{ id: string }>('loreEntries.create', character);
+
+  const prompts = await call<Prompt[]>('prompts.getList');
+  const promptOf = (wanted: PromptType) => prompts.find(({ type }) => type === wanted)!.id;
+  const own = await call<Prompt>('prompts.create', { name: 'Own', type: 'scene_beat_completion' });
+  const roles = ['assistant', 'user', 'user', 'system', 'assistant'] as const;
+  for (const [position, role] of roles.entries())
+    await call('promptMessages.create', { promptId: own.id, role, content: `Part ${position}.`, position });
+
+  const inScene = { sceneId, inputValues: {} };
+  const atBeat = { ...inScene, beatNodeId: 'beat' };
+  const passage = { ...inScene, targetType: 'scene', sourceText: 'It was late.' };
+  const line = { ...inScene, loreEntryId, textBeforeCursor: 'Ann said:', textAfterCursor: '' };
+  const requests: [string, object][] = [
+    ['ai.generateProse', { ...atBeat, promptId: promptOf('scene_beat_completion') }],
+    ['ai.generateProse', { ...atBeat, promptId: own.id }],
+    ['ai.generateTextEnhancement', { ...passage, promptId: promptOf('text_enhancement') }],
+    ['ai.generateDialogueLine', { ...line, promptId: promptOf('dialogue_line') }],
+  ];
+  const chats = [{ novelId }, { novelId, kind: 'character', characterLoreEntryId: loreEntryId }];
+  const attachments = [{ type: 'scene', entityId: sceneId }];
+  const text = 'The river rose.';
+  for (const service of PROVIDER_KEYS) {
+    const { id } = await call<{ id: string }>('llmProviders.create', models.connection(service));
+    models.setting.play = () => ({ text });
+    for (const [member, request] of requests)
+      expect(await answerOf(running.page, member, request), `${service}: ${member}`).toBe(text);
+    const summary = { ...inScene, promptId: promptOf('scene_summarization') };
+    expect(await call('ai.generateSceneSummary', summary)).toEqual({ summary: text });
+    for (const chat of chats) {
+      const { conversation, branch } = await call<ChatPlace>('chat.createConversation', chat);
+      const place = { conversationId: conversation.id, branchId: branch.id, attachments };
+      const ask = (question: string) =>
+        answerOf(running.page, 'chat.sendMessage', { ...place, text: question });
+      expect(await ask('Who rows?'), `${service}: chat`).toBe(text);
+      models.setting.play = () => ({ refusal: { status: 402, message: 'No credit.' } });
+      expect(await ask('And then?')).toContain('No credit.');
+      models.setting.play = () => ({ text });
+      expect(await ask('Why?'), `${service}: chat after a failure`).toBe(text);
+    }
+    await call('llmProviders.remove', id);
+  }
+});
+
+type ChatPlace = Record<'conversation' | 'branch', { id: string }>;
+
+const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] });
+
+/** The streamed answer to a request of a page, or the message of its error. */
+const answerOf = (page: Page, member: string, request: object) =>
+  page.evaluate(
+    ([area, name], request) =>
+      new Promise<string>((resolve) => {
+        let answer = '';
+        // biome-ignore lint/suspicious/noExplicitAny: the streams of all areas
+        (globalThis as any)[area!][name!](request, {
+          onData: ({ text }: { text: string }) => {
+            answer += text;
+          },
+          onComplete: () => resolve(answer),
+          onError: ({ message }: Error) => resolve(message),
+        });
+      }),
+    member.split('.'),
+    request,
+  );
 
 test('a key that cannot be decrypted does not prevent the start, and its connection is still listed', async () => {
   writeFileSync(join(dataDir, 'key'), Buffer.alloc(32).toString('base64'));

@@ -716,22 +716,24 @@ test('a model of Ollama that reasons has eight turns', async () => {
   expect(calls).toBe(8);
 });
 
-test('a server that keeps no responses gets the whole conversation after each call', async () => {
-  await connections.create(models.connection('openai'));
-  models.setting.keepsResponses = false;
-  models.setting.play = ({ messages }) => {
-    const texts = messages.map(({ role, content }) => `${role}: ${content}`);
-    if (messages.length > 5) return { text: texts.join('|') };
-    return { text: 'Hm. ', calls: [{ name: 'ask', arguments: { name: `Ann ${messages.length}` } }] };
-  };
-  const { events } = await run(
-    {},
-    toolbox(async (_, { parameters }) => parameters),
-  );
-  expect(events.at(-2)?.[1]).toBe(
-    'system: Be brief.|user: Who goes there?|assistant: |tool: {"name":"Ann 2"}|assistant: |tool: {"name":"Ann 4"}',
-  );
-});
+test.each([true, false])(
+  'a server of OpenAI’s form that keeps no responses gets the whole conversation; streaming: %s',
+  async (isStreaming) => {
+    await connections.create(models.connection('openai'));
+    models.setting.isCompatible = true;
+    models.setting.play = ({ messages }) => {
+      const texts = messages.map(({ role, content }) => `${role}: ${content}`);
+      if (messages.length > 5) return { reasoning: 'So.', text: texts.join('|') };
+      return { text: 'Hm. ', calls: [{ name: 'ask', arguments: { name: `Ann ${messages.length}` } }] };
+    };
+    const options = toolbox(async (_, { parameters }) => parameters);
+    const { events } = await run({}, { ...options, forceNonStreaming: !isStreaming });
+    expect(events).toContainEqual(['reasoning', 'So.']);
+    expect(events.at(-2)?.[1]).toBe(
+      'system: Be brief.|user: Who goes there?|assistant: |tool: {"name":"Ann 2"}|assistant: |tool: {"name":"Ann 4"}',
+    );
+  },
+);
 
 test('a tool call that the validation refuses does not run, and the model gets the reason', async () => {
   await connections.create(models.connection('ollama'));

@@ -10,7 +10,7 @@ import { LmStudioLine, LoadedModels } from './lm-studio';
 import { answerLmStudioChat } from './lm-studio-chat';
 import { answerOllamaChat } from './ollama';
 import { type Asked, answerTo, endsEarly, type Setting } from './play';
-import { KeptResponses } from './responses';
+import { KeptResponses, withoutSummaries } from './responses';
 
 export type { Answer, Asked, Fault, Play, Setting } from './play';
 
@@ -30,7 +30,7 @@ export async function startModels(changes: Partial<Setting> = {}) {
     contextLength: 9000,
     abilities: ['completion', 'tools', 'thinking'],
     hasSystemRole: true,
-    keepsResponses: true,
+    isCompatible: false,
     ...changes,
   };
   const loaded = new LoadedModels();
@@ -70,7 +70,7 @@ export async function startModels(changes: Partial<Setting> = {}) {
     }
     if (request.url === '/api/v1/chat') return answerLmStudioChat(JSON.parse(body), response, setting);
     if (request.url === '/api/chat') return answerOllamaChat(JSON.parse(body), response, setting);
-    if (request.url === '/v1/responses' && !setting.keepsResponses && body.includes('previous_response_id')) {
+    if (request.url === '/v1/responses' && setting.isCompatible && body.includes('previous_response_id')) {
       response.statusCode = 400;
       return response.end('{ "error": { "message": "Unknown field: previous_response_id" } }');
     }
@@ -166,6 +166,7 @@ async function passOn(
   let text = '';
   for await (const piece of answer.setEncoding('utf8')) text += piece;
   kept.keep(body, text);
+  if (setting.isCompatible) text = withoutSummaries(text);
   const events = text.split(/(?<=\n\n)/);
   for (const event of events) {
     await wait(setting.pace);

@@ -58,8 +58,11 @@ export interface Setting {
   abilities: string[];
   /** Whether the chat template of the models knows system messages. */
   hasSystemRole: boolean;
-  /** Whether OpenAI's service keeps its responses, so that a request can refer to the one before. */
-  keepsResponses: boolean;
+  /**
+   * Whether another maker's server answers in place of OpenAI's. It keeps no responses to which a request could refer, and
+   * sends the reasoning itself, not a summary.
+   */
+  isCompatible: boolean;
 }
 
 const FIRST_WORDS = 'Once';

@@ -27,3 +27,9 @@ export class KeptResponses {
     this.conversations.set(response.id, [...(JSON.parse(body) as Request).input, ...calls]);
   }
 }
+
+/** Turns the summaries of an answer into the reasoning itself. */
+export const withoutSummaries = (answer: string) =>
+  answer
+    .replaceAll('response.reasoning_summary_text', 'response.reasoning_text')
+    .replace(/"summary":(\[{.*?}\])/g, '"summary":[],"content":$1');

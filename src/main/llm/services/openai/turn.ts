@@ -40,6 +40,8 @@ async function readStream(events: AsyncIterable<ResponseStreamEvent>, report: Ru
         report.text(event.delta);
         break;
       case 'response.reasoning_summary_text.delta':
+      // Servers for open models do not summarize the reasoning.
+      case 'response.reasoning_text.delta':
         report.reasoning(event.delta);
         break;
       case 'response.function_call_arguments.delta':
@@ -66,7 +68,8 @@ async function readStream(events: AsyncIterable<ResponseStreamEvent>, report: Ru
 /** Reports an answer that was not streamed. A server of another kind may send one without any output. */
 function reportWhole({ output = [] }: Response, report: RunReport) {
   for (const item of output) {
-    if (item.type === 'reasoning') for (const { text } of item.summary) report.reasoning(text);
+    if (item.type === 'reasoning')
+      for (const { text } of [...item.summary, ...(item.content ?? [])]) report.reasoning(text);
     if (item.type === 'message')
       for (const part of item.content) if (part.type === 'output_text') report.text(part.text);
   }
