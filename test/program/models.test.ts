@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Bridge } from '#shared/channels/index';
+import type { ReasoningChunk } from '#shared/records/generation';
 import { PROVIDER_KEYS, type ProviderConnection } from '#shared/records/models';
 import type { Prompt, PromptType } from '#shared/records/prompts';
 import type { Act } from '#shared/records/structure';
@@ -110,9 +111,10 @@ test('strict models of all services answer every kind of request', async () => {
   const chats = [{ novelId }, { novelId, kind: 'character', characterLoreEntryId: loreEntryId }];
   const attachments = [{ type: 'scene', entityId: sceneId }];
   const text = 'The river rose.';
+  const answer = () => ({ text: `I plan.</think>${text}` });
   for (const service of PROVIDER_KEYS) {
     const { id } = await call<{ id: string }>('llmProviders.create', models.connection(service));
-    models.setting.play = () => ({ text });
+    models.setting.play = answer;
     for (const [member, request] of requests)
       expect(await answerOf(running.page, member, request), `${service}: ${member}`).toBe(text);
     const summary = { ...inScene, promptId: promptOf('scene_summarization') };
@@ -125,7 +127,7 @@ test('strict models of all services answer every kind of request', async () => {
       expect(await ask('Who rows?'), `${service}: chat`).toBe(text);
       models.setting.play = () => ({ refusal: { status: 402, message: 'No credit.' } });
       expect(await ask('And then?')).toContain('No credit.');
-      models.setting.play = () => ({ text });
+      models.setting.play = answer;
       expect(await ask('Why?'), `${service}: chat after a failure`).toBe(text);
     }
     await call('llmProviders.remove', id);
@@ -146,6 +148,9 @@ const answerOf = (page: Page, member: string, request: object) =>
         (globalThis as any)[area!][name!](request, {
           onData: ({ text }: { text: string }) => {
             answer += text;
+          },
+          onReasoning: ({ wasAnswer }: ReasoningChunk) => {
+            if (wasAnswer) answer = '';
           },
           onComplete: () => resolve(answer),
           onError: ({ message }: Error) => resolve(message),

@@ -51,14 +51,20 @@ async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = 
     if (last?.[0] === kind && typeof value === 'string') last[1] += value;
     else events.push([kind, value]);
   };
-  const text = (kind: string) => (piece: { text: string }) => add(kind)(piece.text);
   let error: LlmUserFacingError | undefined;
   let usage = {};
+  let answer = '';
   await llm.generate(
     messages,
     {
-      onData: text('data'),
-      onReasoning: text('reasoning'),
+      onData: (piece) => {
+        answer += piece.text;
+        add('data')(piece.text);
+      },
+      onReasoning: ({ text, wasAnswer }) => {
+        if (wasAnswer) answer = answer.slice(0, -text.length);
+        add('reasoning')(text);
+      },
       onThinking: add('thinking'),
       onTool: (event) => add('tool')(event),
       onUsage: (news) => {
@@ -73,7 +79,7 @@ async function run(opts?: CompletionOpts, options?: GenerateOptions, messages = 
     opts,
     options,
   );
-  return { events, error, usage };
+  return { events, error, usage, answer };
 }
 
 const services = PROVIDER_KEYS;
@@ -589,6 +595,36 @@ test('the format of a model’s reasoning is detected and stored', async () => {
   expect((await run()).events).toContainEqual(['reasoning', 'Hm.']);
   const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '<thinking>', end: '</thinking>' } };
   expect(connections.getById(id)?.modelsCache?.chat[0]).toMatchObject({ id: 'model-a', traits });
+});
+
+test.each(bothWays)(
+  'reasoning that began in the prompt is no answer of $service, also between calls; streaming: $isStreaming',
+  async ({ service, isStreaming }) => {
+    await connections.create(models.connection(service));
+    models.setting.play = ({ messages }) =>
+      messages.at(-1)!.role === 'tool'
+        ? { text: 'I know.</think>Ann.' }
+        : { text: 'I ask.</think>Wait. ', calls: [{ name: 'ask', arguments: { name: 'Ann' } }] };
+    const options = toolbox(async () => 'Yes.');
+    expect((await run({}, { ...options, forceNonStreaming: !isStreaming })).answer).toBe('Wait. Ann.');
+  },
+);
+
+test('a model may quote tags of reasoning that it has read in the story', async () => {
+  await connections.create(models.connection('ollama'));
+  const text = 'The robot typed </think> and left.';
+  const calls = [{ name: 'ask', arguments: { name: 'Ann' } }];
+  models.setting.play = ({ messages, tools }) =>
+    tools.length && messages.at(-1)!.role !== 'tool' ? { calls } : { text };
+  expect((await run({}, {}, [{ role: 'user', content: `Rewrite: ${text}` }])).answer).toBe(text);
+  expect(
+    (
+      await run(
+        {},
+        toolbox(async () => text),
+      )
+    ).answer,
+  ).toBe(text);
 });
 
 test('reasoning that began in the prompt leaves the answer, and is recognized at once the next time', async () => {
