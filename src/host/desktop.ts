@@ -189,8 +189,11 @@ export class Desktop {
     const path = `/opening/${randomUUID()}`;
     const opened = new Promise<string>((resolve) => this.openingWindows.set(path, resolve));
     const opener = this.windows.find((window) => window.isResponsive);
-    if (opener) await opener.openAnother(ORIGIN + path, size.width, size.height);
-    else spawn(findBrowser()!, windowArguments(this.options.browser.profileFolder, size, ORIGIN + path));
+    if (opener) {
+      // The writer may have chosen another theme since the start.
+      this.options.browser.backdrop.remember(await opener.readLook());
+      await opener.openAnother(ORIGIN + path, size.width, size.height);
+    } else spawn(findBrowser()!, windowArguments(this.options.browser.profileFolder, size, ORIGIN + path));
     return opened;
   }
 

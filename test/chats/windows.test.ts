@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
+import { Backdrop } from '../../src/host/backdrop';
 import { delayAnswer } from '../support/delayed-requests';
 import { startModels } from '../support/models';
 import { callMember, startProgram } from '../support/program';
@@ -108,6 +109,13 @@ const editReply = async () => {
   await main.keyboard.type(' So');
   await holdsText(main, editedReply, 'The ferryman did. So');
 };
+
+test('a new window has the colour of the theme before its page has loaded', async () => {
+  const color = await main.evaluate(() => getComputedStyle(document.body).backgroundColor);
+  const firstDocument = vi.spyOn(Backdrop.prototype, 'document', 'get');
+  await detach('Plot');
+  expect(firstDocument).toHaveReturnedWith(expect.stringContaining(color));
+});
 
 test.each([
   ['merged', merge],

@@ -1,9 +1,12 @@
 import type { TokenEstimate } from '#shared/records/chat';
 import type { TokenEstimateRequest } from './generation';
 
-/** Estimates four characters to a token, which fits prose in most models. */
+/**
+ * Estimates four bytes to a token, which fits prose in most models. A Cyrillic letter has two bytes, and a Ukrainian text
+ * twice as many tokens as an English one of its length.
+ */
 function estimateTokenCount(text?: string | null): number {
-  return Math.ceil((text?.length ?? 0) / 4);
+  return Math.ceil(Buffer.byteLength(text ?? '') / 4);
 }
 
 /** Estimates the tokens of a request without asking a model. */

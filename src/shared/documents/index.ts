@@ -8,7 +8,7 @@ export {
   type FilledDocument,
   findNodes,
 } from './document';
-export { markdownTextToDoc } from './markdown-reader';
+export { markdownTextToDoc, parseInlineMarkdown } from './markdown-reader';
 export { docToMarkdown, nodeToMarkdown } from './markdown-writer';
 export { isTooDeep, parseEditorDocument, refuseTooDeep } from './nesting-limit';
 export { docToPlainText, inOneLine, plainTextToDoc } from './plain-text';

@@ -122,7 +122,8 @@ const EMPHASIS = [
   { marker: '*', mark: 'italic' },
 ];
 
-function parseInlineMarkdown(text: string): DocumentNode[] {
+/** Reads the bold and italic words of a line. */
+export function parseInlineMarkdown(text: string): DocumentNode[] {
   const nodes: DocumentNode[] = [];
   const unclosed = new Set<string>();
   let at = 0;

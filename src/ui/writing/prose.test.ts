@@ -20,3 +20,30 @@ test.each([
   const blocks = proseReader(settings, source)(text);
   expect(blocks.map((block) => docToPlainText({ type: 'doc', content: [block] }))).toEqual(paragraphs);
 });
+
+test.each([
+  // Only the opening sign has arrived.
+  ['She was **very', ['paragraph: She was **very']],
+  [
+    'She was **very** sure, "*almost*".',
+    ['paragraph: She was ', 'bold very', ' sure, «', 'italic almost', '».'],
+  ],
+  [
+    '#### Two\n---\n- Yes.\n***',
+    ['heading: Two', 'paragraph: * * *', 'paragraph: - Yes.', 'paragraph: * * *'],
+  ],
+])('a scene shows the Markdown of a model as formatting: %j', (text, expected) => {
+  const shown = proseReader(settings)(text).flatMap(({ type, content = [] }) =>
+    content.map(
+      (node, index) =>
+        `${index ? '' : `${type}: `}${node.marks ? `${node.marks[0]!.type} ` : ''}${node.text}`,
+    ),
+  );
+  expect(shown).toEqual(expected);
+});
+
+test('signs that the writer uses in a passage stay as they are', () => {
+  expect(proseReader(settings, 'He typed *help*.')('He wrote *help*.')).toEqual([
+    { type: 'paragraph', content: [{ type: 'text', text: 'He wrote *help*.' }] },
+  ]);
+});

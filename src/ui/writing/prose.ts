@@ -1,4 +1,10 @@
-import { type DocumentNode, plainTextToDoc } from '#shared/documents/index';
+import {
+  childNodes,
+  type DocumentNode,
+  parseInlineMarkdown,
+  plainTextToDoc,
+  WRITTEN_DIVIDER,
+} from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { applySmartPunctuation, buildTypographyConfig } from '../editor/smart-punctuation';
 
@@ -9,10 +15,37 @@ import { applySmartPunctuation, buildTypographyConfig } from '../editor/smart-pu
 export function proseReader(settings: SpellcheckSettings | null, source = '') {
   const typography = settings && buildTypographyConfig(settings, 'aiGeneratedProse');
   const hasLinesWithin = /\S\n\S/.test(source);
+  // The writer may use such signs as they stand. The model then repeats them.
+  const mayBeMarkdown = !/[*#]|---/.test(source);
   return (text: string): DocumentNode[] => {
-    const written = typography ? applySmartPunctuation(text, typography) : text;
+    const divided = mayBeMarkdown ? text.replace(MARKDOWN_DIVIDER, WRITTEN_DIVIDER) : text;
+    const written = typography ? applySmartPunctuation(divided, typography) : divided;
     const lines = written.split(/\r?\n/).map((line) => line.trim());
     const paragraphs = hasLinesWithin ? lines.join('\n') : lines.join('\n\n');
-    return plainTextToDoc(paragraphs.trim()).content;
+    const blocks = plainTextToDoc(paragraphs.trim()).content;
+    return mayBeMarkdown ? blocks.map(readMarkdown) : blocks;
+  };
+}
+
+const MARKDOWN_DIVIDER = /^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm;
+
+/**
+ * Many models write emphasis and headings as Markdown, whatever the prompt says. Lists are no part of prose: a line that
+ * begins with a dash is speech.
+ */
+function readMarkdown(paragraph: DocumentNode): DocumentNode {
+  const inline = childNodes(paragraph);
+  const text = inline.length === 1 ? inline[0]!.text! : '';
+  if (!inline.length || text === WRITTEN_DIVIDER) return paragraph;
+  const [, marker, title] = /^(#{1,6})\s+(.+)$/.exec(text) ?? [];
+  if (marker && title)
+    return {
+      type: 'heading',
+      attrs: { level: Math.min(marker.length, 3) },
+      content: parseInlineMarkdown(title),
+    };
+  return {
+    ...paragraph,
+    content: inline.flatMap((node) => (node.text ? parseInlineMarkdown(node.text) : node)),
   };
 }

@@ -5,6 +5,7 @@ import type { TokenUsage } from '#shared/records/generation';
 import { oneDecimal } from '../../i18n/one-decimal';
 import { useTexts } from '../../i18n/use-texts';
 import { Tooltip } from '../../kit/look/Tooltip';
+import { levelOf } from '../composer/DraftEstimate';
 import { useChatStream } from '../streaming-store';
 
 interface ContextUsageProps {
@@ -58,7 +59,7 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
           role="img"
           aria-hidden
         />
-        <Typography variant="caption" color="text.secondary">
+        <Typography variant="caption" color={levelOf(used).color}>
           {translate('chat.contextUsage.label')} {Math.round(used)}%
         </Typography>
       </Box>
