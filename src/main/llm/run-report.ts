@@ -25,6 +25,8 @@ export class RunReport {
   isReasoningOff = false;
   private length = 0;
   private mayQuote = false;
+  /** Whether the service reports the reasoning of the present turn apart from its text. */
+  private isReasoningApart = false;
   private isThinking = false;
   private hasEnded = false;
   private usageSoFar: TokenUsage = {};
@@ -51,14 +53,14 @@ export class RunReport {
 
   /** Adds text of the answer, which may contain reasoning. */
   text(text: string) {
-    const { traits, mayQuote } = this;
-    const beginsWithAnswer = this.isReasoningOff || this.isThinking;
-    this.splitter ??= createReasoningSplitter({ traits, beginsWithAnswer, mayQuote });
+    const { traits, mayQuote, isReasoningOff: isOff, isReasoningApart: isApart } = this;
+    this.splitter ??= createReasoningSplitter({ traits, isOff, isApart, mayQuote });
     if (text) this.deliver(this.splitter.process(text));
   }
 
   reasoning(text: string) {
     if (!text) return;
+    this.isReasoningApart ||= !this.splitter;
     this.thinking(true);
     this.hasBegun = true;
     this.write(text, this.callbacks.onReasoning);
@@ -99,6 +101,7 @@ export class RunReport {
   endTurn(options?: { isCutOff: boolean }) {
     if (this.splitter) this.deliver(this.splitter.flush(options));
     this.splitter = undefined;
+    this.isReasoningApart = false;
     this.hasAnswer ||= this.turnText.trim() !== '';
     this.turnText = '';
   }

@@ -449,6 +449,8 @@ test('tokens are counted by the model if it is loaded, and estimated otherwise',
     providerKey: 'lmstudio',
     modelId: 'model-a',
   });
+  models.setting.hasSystemRole = false;
+  expect(await llm.estimateTokens(request)).toMatchObject({ promptTokens: 1 + 2 + 3 + 2, isEstimate: false });
   expect(await llm.estimateTokens({ messages: [question[0]!] })).toMatchObject({ isEstimate: true });
   expect(await llm.estimateTokens({ messages: [] })).toBeNull();
 });

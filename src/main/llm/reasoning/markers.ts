@@ -79,8 +79,8 @@ const PAIRS = [
 /** Some models begin their answer without closing the reasoning. */
 const answerTags = ['final', 'answer', 'response', 'output'].map((name) => tag(name, '[^<>]*', 'i'));
 
-/** The states in which a turn of the model can begin: outside the tags, or inside, when the prompt has opened them. */
-export function reasoningBetween({ start, end }: Pair): { outside: ParserState; inside: ParserState } {
+/** The states of a turn: outside the tags, inside them, where it begins if the prompt has opened them, and the answer. */
+export function reasoningBetween({ start, end }: Pair): Record<'outside' | 'inside' | 'answer', ParserState> {
   const name = /^<\/?([^\s<>]+)>$/.exec(start || end)?.[1];
   const opening = name ? tag(name, '(?:\\s[^<>]*)?', '') : words(start);
   const begin = name || start ? [{ lengthAt: opening, next: () => inside }] : [];
@@ -90,10 +90,10 @@ export function reasoningBetween({ start, end }: Pair): { outside: ParserState; 
     to: 'reasoning',
     markers: [...begin, closing, ...answerTags.map((lengthAt) => ({ ...closing, lengthAt }))],
   };
-  if (!name) return { outside: answer, inside };
+  if (!name) return { outside: answer, inside, answer };
   const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '', end } } as const;
   const unopened = { ...closing, endsUnopened: true, traits };
-  return { outside: { ...answer, markers: [...begin, unopened] }, inside };
+  return { outside: { ...answer, markers: [...begin, unopened] }, inside, answer };
 }
 
 /** Whether a text holds such markers. A model that has read it may quote them. */

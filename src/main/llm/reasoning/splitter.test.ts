@@ -108,9 +108,17 @@ test.each<[string, ModelTraits]>([
     output: `\n${text}`,
     reasoning,
   });
-  const withoutReasoning = createReasoningSplitter({ traits, mayQuote: true, beginsWithAnswer: true });
+  const withoutReasoning = createReasoningSplitter({ traits, mayQuote: true, isOff: true });
   expect(withoutReasoning.process(text).output).toBe(text);
 });
+
+test.each([{}, harmony, thinkTag, begunInPrompt])(
+  'after reasoning that was reported apart, the text is the answer: %j',
+  (traits) => {
+    const splitter = createReasoningSplitter({ traits, isApart: true });
+    expect(splitter.process('It was late.</think>')).toEqual({ output: 'It was late.', reasoning: '' });
+  },
+);
 
 test('only text that may begin a marker is held back', () => {
   const splitter = createReasoningSplitter({ traits: {} });

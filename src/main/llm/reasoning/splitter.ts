@@ -31,8 +31,10 @@ export interface ReasoningSplitter {
 
 interface TurnOptions {
   traits: ModelTraits;
-  /** True when the prompt cannot have begun with reasoning: it is switched off, or was reported apart. */
-  beginsWithAnswer?: boolean;
+  /** True when the model was told not to reason. */
+  isOff?: boolean;
+  /** True when the service has reported the reasoning of this turn apart. */
+  isApart?: boolean;
   /** True when the model has read such markers. Those after the beginning of its answer are part of the text then. */
   mayQuote?: boolean;
 }
@@ -53,11 +55,12 @@ class Splitter implements ReasoningSplitter {
   private detectedTraits: ModelTraits | undefined;
   private mayBeginWithRole: boolean;
 
-  constructor({ traits, beginsWithAnswer = false, mayQuote = false }: TurnOptions) {
+  constructor(options: TurnOptions) {
+    const { traits, mayQuote = false } = options;
     this.isKnown = traits.reasoningWrapper !== undefined;
     this.tag = traits.reasoningTag ?? THINK;
     this.mayQuote = mayQuote;
-    this.state = initialState(traits.reasoningWrapper, this.tag, beginsWithAnswer);
+    this.state = initialState(options, this.tag);
     this.mayBeginWithRole = traits.family === 'gpt-oss';
   }
 
@@ -134,15 +137,14 @@ class Splitter implements ReasoningSplitter {
   }
 }
 
-function initialState(
-  wrapper: ModelTraits['reasoningWrapper'],
-  tag: Pair,
-  beginsWithAnswer: boolean,
-): ParserState {
+function initialState({ traits, isOff, isApart }: TurnOptions, tag: Pair): ParserState {
+  const { reasoningWrapper: wrapper } = traits;
+  const { outside, inside, answer } = reasoningBetween(tag);
+  if (wrapper === 'none') return PLAIN;
+  if (isApart) return answer;
   if (wrapper === 'harmony') return CHANNELS;
-  if (wrapper !== 'think-tag') return wrapper === 'none' ? PLAIN : UNKNOWN;
-  const { outside, inside } = reasoningBetween(tag);
-  return tag.start || beginsWithAnswer ? outside : inside;
+  if (wrapper !== 'think-tag') return UNKNOWN;
+  return tag.start || isOff ? outside : inside;
 }
 
 /** The marker at a place in the text, and its length there. */

@@ -57,7 +57,7 @@ export class OllamaProvider implements ModelClient {
       }
       if (run.opts.reasoningEffort && turn === MAX_REASONING_TURNS)
         throw new IncompleteAnswerError(
-          'Ollama exceeded the maximum number of tool-calling turns. What it has changed stands, and one undo takes it back.',
+          'Ollama exceeded the maximum number of tool-calling turns. What it has changed stands. Retry goes on from there.',
         );
     }
   }
