@@ -378,6 +378,8 @@ test('a library prompt is read-only and can be copied, and its copy links to it'
   await untilCalm(page);
   expect(await inspectPage(page)).toEqual([]);
   await click('Add to My Prompts');
+  // The program has added this prompt by itself.
+  await page.locator('::-p-text(is in My Prompts already)').wait();
   await page.locator('button[aria-label="View in Prompt Library"]').click();
   await page.locator('::-p-text(Requires)').wait();
 });

@@ -38,7 +38,7 @@ test.each<[string, IndicatedJob[], ProviderStatusEntry[]]>([
     [broken, provider('attic', 'error')],
   ],
   ['idle', [unreachable], [provider('study', 'connected')]],
-  ['unavailable', [], [provider('study', 'connected', false), provider('attic', 'disconnected')]],
+  ['notConnected', [], [provider('study', 'connected', false), provider('attic', 'disconnected')]],
   ['unavailable', [unreachable], []],
 ])('%s', (label, jobs, providers) => {
   const say = (key: string, values?: object) =>

@@ -22,16 +22,18 @@ export function indicatorState(jobs: IndicatedJob[], providers: ProviderStatusEn
   const isUsable = providers.some(({ enabled, status }) => enabled && status === 'connected');
   const name =
     running + queued > 0 ? 'busy' : blocked.length > 0 ? 'blocked' : isUsable ? 'idle' : 'unavailable';
-  return { name, running, queued, failed: failed.length, blocked, blockedJobs } as const;
+  const isSetUp = providers.length > 0;
+  return { name, isSetUp, running, queued, failed: failed.length, blocked, blockedJobs } as const;
 }
 
 export type IndicatorState = ReturnType<typeof indicatorState>;
 
 export function indicatorLabel(translate: Translate, state: IndicatorState): string {
   const text = (name: string, values?: object) => translate(`ai.jobs.button.${name}`, values);
-  const { name, running, queued, blocked, blockedJobs } = state;
+  const { name, isSetUp, running, queued, blocked, blockedJobs } = state;
   const [provider, ...others] = blocked;
   if (name === 'busy') return text('busy', { running, queued });
+  if (name === 'unavailable' && isSetUp) return text('notConnected');
   if (name !== 'blocked' || !provider) return text(name);
   if (others.length > 0) return text('blocked', { failed: blockedJobs.length });
   const allAre = (...kinds: string[]) =>

@@ -1,4 +1,3 @@
-import ChevronRight from '@mui/icons-material/ChevronRight';
 import MoreHoriz from '@mui/icons-material/MoreHoriz';
 import Tune from '@mui/icons-material/Tune';
 import {
@@ -10,12 +9,13 @@ import {
   ListItemText,
   Menu,
   MenuItem,
-  type MenuProps,
 } from '@mui/material';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { useTexts } from '../i18n/use-texts';
 import { type MenuState, useMenu } from '../kit/lists/menu';
+import { SideMenuItem } from '../kit/lists/SideMenuItem';
+import { type SideMenus, useSideMenus } from '../kit/lists/side-menus';
 import { DeletionDialog } from '../kit/notices/DeletionDialog';
 import type { RewriteRequest } from '../kit/window-events';
 
@@ -92,6 +92,7 @@ export function StructureActionsMenu(props: StructureActionsMenuProps) {
 function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: MenuState }) {
   const text = useTexts('novels.actionsMenu');
   const { onCustomizePov, subtitle, onToggleSubtitle, onCompareRevisions, onSaveVersion } = props;
+  const menus = { menu, sideMenus: useSideMenus(menu.props.open) };
   return (
     <Menu {...menu.props}>
       {onCustomizePov && (
@@ -102,8 +103,8 @@ function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: Men
           {text(subtitle === null ? 'addSubtitle_action_command' : 'removeSubtitle_action_command')}
         </MenuItem>
       )}
-      {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} menu={menu} />}
-      {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} menu={menu} />}
+      {props.summarizeSceneOptions && <SummarizeItem {...props.summarizeSceneOptions} {...menus} />}
+      {props.rewriteSceneOptions && <RewriteItem {...props.rewriteSceneOptions} {...menus} />}
       {onCompareRevisions && (
         <MenuItem onClick={menu.choose(onCompareRevisions)}>
           {text('compareRevisions_action_command')}
@@ -121,64 +122,30 @@ function ActionsMenu({ menu, ...props }: StructureActionsMenuProps & { menu: Men
   );
 }
 
-interface SubmenuProps {
-  label: string;
-  /** The reason why the submenu is disabled, or the task that is under way. */
-  note?: ReactNode;
-  disabled: boolean;
-  children: ReactNode;
+interface Menus {
+  menu: MenuState;
+  sideMenus: SideMenus;
 }
 
-const submenuWidth = 260;
+type SummarizeProps = NonNullable<StructureActionsMenuProps['summarizeSceneOptions']> & Menus;
 
-/** Places a submenu on the side that has room, so that it does not cover its menu. */
-function beside(entry: HTMLElement): Pick<MenuProps, 'anchorOrigin' | 'transformOrigin'> {
-  const hasRoom = entry.getBoundingClientRect().right + submenuWidth < window.innerWidth;
-  return {
-    anchorOrigin: { vertical: 'top', horizontal: hasRoom ? 'right' : 'left' },
-    transformOrigin: { vertical: 'top', horizontal: hasRoom ? 'left' : 'right' },
-  };
-}
-
-function Submenu({ label, note, disabled, children }: SubmenuProps) {
-  const menu = useMenu();
-  return (
-    <>
-      <MenuItem
-        disabled={disabled}
-        onKeyDown={(event) => event.key === 'ArrowRight' && menu.button.onClick(event)}
-        {...menu.button}
-      >
-        <ListItemText primary={label} secondary={note} slotProps={{ primary: { variant: 'inherit' } }} />
-        <ChevronRight fontSize="small" sx={{ ml: 2, color: 'text.secondary' }} />
-      </MenuItem>
-      <Menu
-        {...menu.props}
-        onKeyDown={(event) => {
-          // The outer menu would handle the same key and skip every second entry.
-          event.stopPropagation();
-          if (event.key === 'ArrowLeft') menu.close();
-        }}
-        slotProps={{ list: { dense: true } }}
-        {...(menu.props.anchorEl && beside(menu.props.anchorEl))}
-      >
-        {children}
-      </Menu>
-    </>
-  );
-}
-
-type SummarizeProps = NonNullable<StructureActionsMenuProps['summarizeSceneOptions']> & { menu: MenuState };
-
-function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu }: SummarizeProps) {
+function SummarizeItem({
+  prompts,
+  promptsLoading,
+  isGenerating,
+  onGenerate,
+  menu,
+  sideMenus,
+}: SummarizeProps) {
   const translate = useTexts();
   const navigate = useNavigate();
   const configure = (focusPromptId: string) =>
     menu.choose(() => navigate('/prompts', { state: { focusPromptId } }));
   return (
-    <Submenu
+    <SideMenuItem
+      sideMenus={sideMenus}
       label={translate('novels.actionsMenu.summarizeScene_action_command')}
-      note={promptsLoading && <CircularProgress size={12} />}
+      detail={promptsLoading && <CircularProgress size={12} />}
       disabled={promptsLoading || isGenerating || !prompts.length}
     >
       {prompts.flatMap(({ id, name, models: [model] }, index) => [
@@ -192,11 +159,7 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu
         >
           <ListItemText
             primary={name}
-            secondary={
-              model
-                ? model.name?.trim() || model.modelId || translate('prompts.selector.providerDefault')
-                : translate('novels.actionsMenu.noModelConfigured')
-            }
+            secondary={model?.name?.trim() || model?.modelId || translate('prompts.selector.providerDefault')}
           />
         </MenuItem>,
         <MenuItem key={`${id}:models`} onClick={configure(id)} sx={{ pl: 4 }}>
@@ -206,7 +169,7 @@ function SummarizeItem({ prompts, promptsLoading, isGenerating, onGenerate, menu
           {translate('novels.actionsMenu.configureModels_action_command')}
         </MenuItem>,
       ])}
-    </Submenu>
+    </SideMenuItem>
   );
 }
 
@@ -217,14 +180,15 @@ const rewriteModes = [
   { mode: 'prompt', name: 'selectPrompt_action_behavior' },
 ] as const;
 
-type RewriteProps = NonNullable<StructureActionsMenuProps['rewriteSceneOptions']> & { menu: MenuState };
+type RewriteProps = NonNullable<StructureActionsMenuProps['rewriteSceneOptions']> & Menus;
 
-function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, menu }: RewriteProps) {
+function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, menu, sideMenus }: RewriteProps) {
   const text = useTexts('novels.manuscript.rewrite.actions');
   return (
-    <Submenu
+    <SideMenuItem
+      sideMenus={sideMenus}
       label={text('rewriteScene_action_command')}
-      note={enabled ? undefined : disabledReason}
+      detail={enabled ? undefined : disabledReason}
       disabled={!enabled || isRunning}
     >
       {rewriteModes.map(({ mode, name }) => (
@@ -232,6 +196,6 @@ function RewriteItem({ enabled, disabledReason, isRunning, onRewrite, menu }: Re
           {text(name)}
         </MenuItem>
       ))}
-    </Submenu>
+    </SideMenuItem>
   );
 }

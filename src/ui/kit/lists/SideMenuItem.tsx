@@ -6,7 +6,7 @@ import type { SideMenus } from './side-menus';
 interface SideMenuItemProps {
   sideMenus: SideMenus;
   label: string;
-  detail?: string;
+  detail?: ReactNode;
   /** Opens the side menu when the pointer enters the entry. */
   opensOnHover?: boolean;
   onOpen?: () => void;
@@ -74,7 +74,7 @@ export function SideMenuItem({
       <MenuItem
         {...{ autoFocus: props.autoFocus, tabIndex: props.tabIndex, disabled: props.disabled }}
         ref={setEntry}
-        aria-label={detail ? `${label}: ${detail}` : label}
+        aria-label={typeof detail === 'string' ? `${label}: ${detail}` : label}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         // The focus stays in the open side menu, so that its search gets the next letters.

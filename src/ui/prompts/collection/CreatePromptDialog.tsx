@@ -33,7 +33,8 @@ export function CreatePromptDialog({ type, title, onCreated, onClose }: CreatePr
         onCreated(prompt.id);
         onClose();
       },
-      onStored: () => notify('ra.notification.created', { type: 'success' }),
+      onStored: () =>
+        notify('prompts.masterView.created', { type: 'success', messageArgs: { name: prompt.name } }),
       onFailure: (message) => notify(message, { type: 'warning' }),
     });
   };

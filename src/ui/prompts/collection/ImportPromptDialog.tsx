@@ -50,7 +50,7 @@ export function ImportPromptDialog(props: ImportPromptDialogProps) {
     setBusy('importing');
     try {
       const { data: prompt } = await bridge.prompts.importFromEncoded({ encoded: encoded.trim() });
-      notify(`${text('success.imported')} "${prompt.name}"`, { type: 'success' });
+      notify(text('success.imported', { name: prompt.name }), { type: 'success' });
       client.invalidateQueries({ queryKey: ['prompts'] });
       setEncoded('');
       onImported(prompt.id);
