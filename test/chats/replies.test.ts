@@ -320,6 +320,19 @@ test('an answer that failed halfway is replaced by that of Retry, and can still 
   expect(await lastMessageText()).toMatch(/^Once/);
 });
 
+test('a reply that holds only reasoning has failed, and the view follows that of Retry', async () => {
+  await beginChat('Nothing.');
+  models.setting.play = () => ({ reasoning: 'Who was it? '.repeat(9) });
+  await ask('Who was it?');
+  await page.waitForSelector('aside [role=alert]::-p-text(The model has written nothing)');
+  models.setting.play = () => ({ text: 'The keeper.' });
+  await clickText('Retry');
+  await page.waitForSelector('aside article::-p-text(The keeper.)');
+  await untilReplied();
+  await shortDelay();
+  expect(await distanceToEnd()).toBeLessThan(24);
+});
+
 test('Retry continues a failed reply that has changed the story, and one undo takes all of its changes back', async () => {
   await beginChat('Nothing.');
   const calls = (name: string) => ({ calls: [{ name: 'create_note', arguments: { name } }] });

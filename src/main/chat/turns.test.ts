@@ -266,6 +266,7 @@ test('a failed regeneration shows the previous answer again', async () => {
   expect(activeBranchId()).toBe(third.branchId);
   await service.send(third).sent;
   expect(service.runs.at(-1)!.messages).toEqual([{ role: 'user', content: 'Who did it?' }]);
+  service.runs.at(-1)!.onReasoning!({ text: 'Hm.' });
   service.runs.at(-1)!.onError(new Error('The runner has terminated: aborted (core dumped)'));
   expect(activeBranchId()).toBe(second.branchId);
   expect(service.stores.branchesModel.getOne(third.branchId)).toBeNull();

@@ -37,9 +37,10 @@ export function buildMessageActions(latest: {
   }
 
   /** Keeps the last message that an action does not change at its place on the screen. */
-  function keepInPlace(message: ChatMessage | undefined) {
+  function keepInPlace(message: ChatMessage | undefined, { followsEnd = false } = {}) {
     latest.current.scrollAnchor.current?.hold({
       selectors: message ? [messageSelector(message.id)] : [],
+      followsEnd,
       scrollsIntoView: true,
       // The pressed button may disappear with its message.
       focus: '[data-chat-message-id][tabindex="0"]',
@@ -62,7 +63,8 @@ export function buildMessageActions(latest: {
   /** Asks the question of an answer again. The program decides whether the new answer gets a branch of its own. */
   async function regenerate(answer: ChatMessage) {
     const { messages, attempt, sendMessage } = latest.current;
-    keepInPlace(messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user'));
+    const question = messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user');
+    keepInPlace(question, { followsEnd: true });
     const plan = await attempt(
       () => bridge.chat.prepareAssistantRegeneration({ messageId: answer.id }),
       'chat.editError',

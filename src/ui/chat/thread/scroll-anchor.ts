@@ -30,6 +30,8 @@ type Find = () => Element | null | undefined;
 interface Hold {
   /** The first element that exists keeps its place on the screen. */
   selectors: string[];
+  /** Whether a view that is at the end stays there instead. */
+  followsEnd?: boolean;
   /** Whether to scroll to the element if it was outside the view. */
   scrollsIntoView?: boolean;
   /** The selector of the element that gets the focus, if the focused one was removed. */
@@ -80,7 +82,8 @@ export class ScrollAnchor {
   /** Restores the view. Must be called after each change of the messages. */
   restore(): void {
     const anchor = this.anchors.find(({ find }) => find());
-    if (this.isAtEnd && !this.held) this.scroller.scrollTop = this.scroller.scrollHeight;
+    if (this.isAtEnd && (!this.held || this.held.followsEnd))
+      this.scroller.scrollTop = this.scroller.scrollHeight;
     else if (anchor) this.scroller.scrollTop += this.topOf(anchor.find()!) - anchor.top;
     this.refocus();
     this.savePosition();
