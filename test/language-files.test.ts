@@ -51,6 +51,10 @@ test('the other settings are shown while the feed of language data does not answ
   await program.go('/settings');
   await see('Loading language-file status…');
   await see('AI content warnings');
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await page.waitForSelector(ngrams);
+  expect(feed.answering.size).toBe(2);
+  await program.go('/settings');
   feed.interrupted.clear();
   for (const answer of feed.answering) answer.destroy();
   await see('Current installed size');

@@ -52,9 +52,11 @@ export class LanguageAssetService {
     return this.status;
   }
 
-  async getInfo(language: LanguageAssetLanguage): Promise<LanguageAssetInfo> {
+  /** Describes the installed data and, unless `isLocal`, the size of a download. */
+  async getInfo(language: LanguageAssetLanguage, { isLocal = false } = {}): Promise<LanguageAssetInfo> {
+    const manifest = await (isLocal ? readLocalManifest(language) : this.loadAnyManifest(language));
     const info = {
-      ...(await buildLanguageAssetInfo(language, await this.loadAnyManifest(language))),
+      ...(await buildLanguageAssetInfo(language, manifest)),
       isUnpublished: !this.collaborators.feed.baseUrl,
     };
     const { phase } = this.status;

@@ -11,13 +11,17 @@ import type {
 import { area, type Done, type One, push, request, requestWith } from './define';
 
 type ForLanguage = { language: string };
+interface LanguageAssetInfoRequest extends ForLanguage {
+  /** Asks only for what is installed. The size of a download comes from a server, which may be slow to answer. */
+  isLocal?: boolean;
+}
 
 export const textCheck = area('text-check', {
   getScene: requestWith<string, One<SceneTextCheckResult>>(),
   getScenes: requestWith<string[], One<SceneTextCheckResult[]>>(),
   checkDraft: requestWith<DraftTextCheckRequest, One<SceneTextCheckResult>>(),
   getNgramStatus: requestWith<{ novelId: string | null }, One<NgramStatus>>(),
-  getLanguageAssetInfo: requestWith<ForLanguage, One<LanguageAssetInfo>>(),
+  getLanguageAssetInfo: requestWith<LanguageAssetInfoRequest, One<LanguageAssetInfo>>(),
   prepareLanguageAssetInstall: requestWith<ForLanguage, One<LanguageAssetInstallPlan>>(),
   installLanguageAssets: requestWith<ForLanguage, Done>(),
   getLanguageAssetInstallStatus: request<One<LanguageAssetInstallStatus>>(),

@@ -22,7 +22,7 @@ export function useLocaleChoice({
     void ask({ language: 'uk', question, onReady: () => change({ locales: ['uk-UA'] }) });
   };
   const value = settings.locales[0] ?? '';
-  const { data: info } = useLanguageAssetInfo('uk', value === 'uk-UA');
+  const { data: info } = useLanguageAssetInfo('uk', { isLocal: true, enabled: value === 'uk-UA' });
   return {
     value,
     options: offeredSpellcheckLocales.map(({ id, name, labelKey }) => ({

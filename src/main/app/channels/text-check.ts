@@ -18,8 +18,8 @@ export function registerTextCheck(router: Router, services: Services): void {
     return status;
   });
 
-  answerData(router, channels.textCheck.getLanguageAssetInfo, ({ language }) =>
-    languageAssets.getInfo(LanguageAssetLanguage.parse(language)),
+  answerData(router, channels.textCheck.getLanguageAssetInfo, ({ language, isLocal }) =>
+    languageAssets.getInfo(LanguageAssetLanguage.parse(language), { isLocal }),
   );
   answerData(router, channels.textCheck.prepareLanguageAssetInstall, ({ language }) =>
     languageAssets.prepareInstall(LanguageAssetLanguage.parse(language)),

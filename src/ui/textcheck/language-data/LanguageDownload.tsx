@@ -38,15 +38,14 @@ export function useLanguageDownload() {
   const ask = async (request: DownloadRequest) => {
     const { language } = request;
     setPendingLanguage(language);
-    // Both requests wait for the same answer of the server, which may take long.
-    const info = bridge.textCheck.getLanguageAssetInfo({ language }).catch(() => null);
     try {
       const { data: plan } = await bridge.textCheck.prepareLanguageAssetInstall({ language });
       if (plan.requiresDownload) setAsked({ request, plan });
       else if (isMounted.current) request.onReady({ wasInstalled: true });
     } catch (error) {
+      const info = await bridge.textCheck.getLanguageAssetInfo({ language, isLocal: true }).catch(() => null);
       // The program's own message would ask the writer to try again later.
-      if ((await info)?.data.isUnpublished) warn('system.languageAssets.unpublished');
+      if (info?.data.isUnpublished) warn('system.languageAssets.unpublished');
       else fail(error);
     } finally {
       setPendingLanguage(null);

@@ -56,10 +56,13 @@ export const isFailureShown = () => assets.read().status.phase === 'error';
 
 export const useLanguageAssets = () => useStore({ subscribe, read: assets.read });
 
-/** The installed data of a language. */
-export const useLanguageAssetInfo = (language: LanguageAssetLanguage, enabled = true) =>
+/** The data of a language: what is installed and, unless `isLocal`, the size of a download. */
+export const useLanguageAssetInfo = (
+  language: LanguageAssetLanguage,
+  { isLocal = false, enabled = true } = {},
+) =>
   useQuery({
-    queryKey: ['languageAssetInfo', language],
-    queryFn: async () => (await bridge.textCheck.getLanguageAssetInfo({ language })).data,
+    queryKey: ['languageAssetInfo', language, isLocal],
+    queryFn: async () => (await bridge.textCheck.getLanguageAssetInfo({ language, isLocal })).data,
     enabled,
   });

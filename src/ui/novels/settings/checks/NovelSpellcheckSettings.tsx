@@ -18,7 +18,7 @@ export function NovelSpellcheckSettings() {
   const { novelId = '' } = useParams();
   const text = useTexts('novels.settings.spellcheck');
   // A message about missing language data may appear above the fields. They wait, so that it does not push them down.
-  const { isPending } = useLanguageAssetInfo('uk');
+  const { isPending } = useLanguageAssetInfo('uk', { isLocal: true });
   return (
     <SettingsCard novelId={novelId} text={text}>
       {!isPending && <Choices novelId={novelId} />}
