@@ -1,7 +1,6 @@
-import { extractIncludeReferences } from '#shared/prompts/includes';
+import { findByReference, findIncluded } from '#shared/prompts/includes';
 import { Prompt } from '#shared/records/prompts';
 import type { Database } from '../storage/database';
-import { LIBRARY_PROMPT_ID_PREFIX } from '../storage/seed';
 import { readLibraryPrompts } from './prompt-library';
 import { readPrompts } from './stored-prompts';
 
@@ -17,20 +16,9 @@ class Components {
     );
   }
 
-  /**
-   * Finds a component by its library id or its name. The writer's own come first, so that an edited copy replaces the
-   * library's component in every prompt. Of several with one name the oldest is meant, whose inputs the pages show.
-   */
-  find(reference: string): Prompt | null {
-    const libraryPromptId = LIBRARY_PROMPT_ID_PREFIX + reference;
-    for (const components of [this.ownPrompts, this.library]) {
-      const found =
-        components.find((component) => component.libraryPromptId === libraryPromptId) ??
-        components.find(({ name }) => name === reference);
-      if (found) return found;
-    }
-    return null;
-  }
+  /** The writer's own come first, so that an edited copy replaces the library's component in every prompt. */
+  find = (reference: string): Prompt | null =>
+    findByReference(this.ownPrompts, reference) ?? findByReference(this.library, reference) ?? null;
 }
 
 export function findComponent(db: Database, reference: string): Prompt | null {
@@ -46,27 +34,10 @@ export function componentTemplate(component: Prompt | null): string | null {
     .join('\n\n');
 }
 
-/**
- * All components that a prompt includes, directly or through other components, by the name in the include. A missing
- * one is null.
- */
-export function findComponents(db: Database, prompt: Prompt | null): Map<string, Prompt | null> {
-  const all = new Components(db);
-  const components = new Map<string, Prompt | null>();
-  const names = new Set(includedBy(prompt));
-  // Names added inside the loop are visited too: a set is iterated in the order of insertion.
-  for (const name of names) {
-    const component = all.find(name);
-    components.set(name, component);
-    for (const included of includedBy(component)) names.add(included);
-  }
-  return components;
-}
+/** The components that a prompt includes, by the name in the include. A missing one is null. */
+export const findComponents = (db: Database, prompt: Prompt | null): Map<string, Prompt | null> =>
+  findIncluded(prompt, new Components(db).find);
 
 export function missingNames(components: ReadonlyMap<string, Prompt | null>): string[] {
   return [...components].filter(([, component]) => !component).map(([name]) => name);
-}
-
-function includedBy(prompt: Prompt | null): string[] {
-  return (prompt?.messages ?? []).flatMap(({ content }) => extractIncludeReferences(content));
 }

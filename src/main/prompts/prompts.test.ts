@@ -272,8 +272,7 @@ test('of two components with one name the oldest is included, also after an undo
   const found = () => prompts.getComponentByReference('Tone')!.id;
   const listed = () => prompts.list({ sort: { field: 'name', order: 'ASC' } }).data.map(({ id }) => id);
   const order = listed();
-  // The pages show the inputs of the last one in their list.
-  expect([found(), order[1]]).toEqual([oldest, oldest]);
+  expect(found()).toBe(oldest);
   for (const id of order) {
     prompts.remove(id);
     await buildStory(handles).undoHistory.undo();

@@ -14,6 +14,7 @@ function prompt(name: string, includes: string[], inputs: PromptInput[], type: P
     inputs,
     messages: [{ content }],
     libraryPromptId: null,
+    createdAt: '2026-01-01',
   } as unknown as Prompt;
 }
 
@@ -42,6 +43,19 @@ test('the inputs of included components are collected once each, even if compone
   const ids = collectPromptInputs(prose, [prose, tone, rules]).map(({ id }) => id);
   expect(ids).toEqual(['length', 'tone', 'extras', 'loud']);
   expect(collectPromptInputs(null, [tone])).toEqual([]);
+});
+
+test('of two copies of a library component the oldest is included, even if another component has its name', () => {
+  const copy = {
+    ...rules,
+    id: 'copy',
+    name: 'A copy',
+    inputs: [input('new', 'checkbox')],
+    createdAt: '2026-02-01',
+  };
+  const namesake = prompt('rules', [], [input('other', 'checkbox')]);
+  const ids = collectPromptInputs(prose, [copy, namesake, rules]).map(({ id }) => id);
+  expect(ids).toEqual(['length', 'extras', 'loud']);
 });
 
 test('inputs that the writer was not asked for get their first option or an empty value', () => {

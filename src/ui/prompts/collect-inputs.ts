@@ -1,29 +1,25 @@
-import { extractIncludeReferences } from '#shared/prompts/includes';
+import { findByReference, findIncluded } from '#shared/prompts/includes';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
 import { optionsOf, settingsOf } from './input-settings';
 
-type PromptWithInputs = Pick<Prompt, 'id' | 'name' | 'type' | 'libraryPromptId' | 'messages' | 'inputs'>;
+type PromptWithInputs = Pick<
+  Prompt,
+  'id' | 'name' | 'type' | 'libraryPromptId' | 'createdAt' | 'messages' | 'inputs'
+>;
 
 /** The inputs of a prompt, followed by those of all components that it includes. */
 export function collectPromptInputs(
   prompt: PromptWithInputs | null | undefined,
   prompts: readonly PromptWithInputs[] = [],
 ): PromptInput[] {
-  const components = prompts.filter(({ type }) => type === 'component');
-  const find = (name: string) =>
-    components.findLast((component) => component.name === name) ??
-    components.find(({ libraryPromptId }) => libraryPromptId === `prompt_lib_${name}`);
-  const visited = new Set<PromptWithInputs>(prompt ? [prompt] : []);
+  // The program includes the oldest of several components that an include could mean.
+  const components = prompts
+    .filter(({ type }) => type === 'component')
+    .sort((one, other) => (one.createdAt + one.id < other.createdAt + other.id ? -1 : 1));
+  const included = findIncluded(prompt, (reference) => findByReference(components, reference));
   const inputs = new Map<string, PromptInput>();
-  // The loop also visits the components that it adds to the set.
-  for (const { inputs: ownInputs = [], messages = [] } of visited) {
-    for (const input of ownInputs) if (!inputs.has(input.id)) inputs.set(input.id, input);
-    for (const name of messages.flatMap(({ content }) => extractIncludeReferences(content))) {
-      const component = find(name);
-      // A component may include itself, and the list may contain an older version of it.
-      if (component && component.id !== prompt?.id) visited.add(component);
-    }
-  }
+  for (const part of [prompt, ...included.values()])
+    for (const input of part?.inputs ?? []) if (!inputs.has(input.id)) inputs.set(input.id, input);
   return [...inputs.values()];
 }
 

@@ -2,13 +2,13 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from 'yaml';
 import type { z } from 'zod';
+import { LIBRARY_PROMPT_ID_PREFIX } from '#shared/prompts/includes';
 import type {
   promptLibraryDependenciesTable,
   promptLibraryInputsTable,
   promptLibraryMessagesTable,
   promptLibraryTable,
 } from '../../storage/schema';
-import { LIBRARY_PROMPT_ID_PREFIX } from '../../storage/seed';
 import {
   type LibraryPromptInputMeta,
   LibraryPromptLocale,

@@ -1,5 +1,4 @@
-/** The prefix of the ids of library prompts. */
-export const LIBRARY_PROMPT_ID_PREFIX = 'prompt_lib_';
+import { LIBRARY_PROMPT_ID_PREFIX } from '#shared/prompts/includes';
 
 /** Collects the library prompts that beats anywhere in a value refer to. */
 export function collectBeatPromptRefs(value: unknown, promptIds: Set<string>): void {

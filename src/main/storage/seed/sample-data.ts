@@ -1,6 +1,6 @@
 import type { DocumentNode, EditorDocument } from '#shared/documents/index';
+import { LIBRARY_PROMPT_ID_PREFIX } from '#shared/prompts/includes';
 import type * as tables from '../schema';
-import { LIBRARY_PROMPT_ID_PREFIX } from './beat-prompts';
 import { DEFAULT_LANGUAGE_ROWS } from './languages';
 import { SAMPLE_ENTRY_IDS, SAMPLE_STORY, type SampleBeat, type SampleSceneText } from './sample-story';
 
