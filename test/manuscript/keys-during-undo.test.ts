@@ -319,6 +319,43 @@ test('dashes, movements and deletions typed on a Mac wait for a running undo', a
   await eventually(async () => expect(await shown(page, scene)).toBe('Low tide – fog!'));
 });
 
+const undoButton = '[aria-label="Undo"]';
+const sidebarTab = 'aside [role=tab]';
+test.each([
+  { name: 'the button was pressed twice', presses: 2, after: 'One.Two!Three' },
+  { name: 'a tab was pressed during the undo', tab: 'pressed', after: 'One.Two new.Three!' },
+  { name: 'a tab is held until the undo is over', tab: 'held', after: 'One.Two new.Three!' },
+])('the writer goes on at the change of a slow undo: $name', async ({ presses = 1, tab, after }) => {
+  const { sceneIds } = await openNovel(paragraphs('One.'));
+  const [scene] = sceneIds as [string];
+  for (const texts of [
+    ['One.', 'Two', 'Three'],
+    ['One.', 'Two new.', 'Three'],
+    ['One.', 'Two new.', 'Three new.'],
+  ]) {
+    const content = paragraphs(...texts);
+    await call('scenes.update', scene, { content });
+    await call('sceneRevisions.create', { sceneId: scene, content });
+  }
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await eventually(async () => expect(await shown(page, scene)).toBe('One.Two new.Three new.'));
+  await putCaretAfter(page, scene, 'One.');
+  const [delayed, release] = deferred();
+  const line = delayAnswer(program, undoHistory.undo.channel, () => delayed);
+  await page.click(undoButton, { count: presses });
+  if (tab) await page.hover(sidebarTab);
+  if (tab) await page.mouse.down();
+  if (tab === 'pressed') await page.mouse.up();
+  // The button has another icon now, so the one that was pressed has left the page.
+  await page.waitForSelector(`${undoButton}[aria-busy=true]`);
+  line.mockRestore();
+  release();
+  await eventually(async () => expect(await shown(page, scene)).not.toContain('Three new.'));
+  if (tab === 'held') await page.mouse.up();
+  await page.keyboard.type('!');
+  await eventually(async () => expect(await shown(page, scene)).toBe(after));
+});
+
 test('keys that move the caret or select text wait for a running undo', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   const scene = sceneIds[0]!;

@@ -6,7 +6,8 @@ export const buttons =
 /** The last press on a button, with the label that the writer has read. */
 let pressed: { label?: string | null } | undefined;
 
-const buttonAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(buttons) : null);
+export const buttonAt = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest(buttons) : null;
 const labelOf = (button: Element | null) => button && (button.ariaLabel ?? button.textContent);
 
 export function rememberPress({ button: mouseButton, target }: MouseEvent) {

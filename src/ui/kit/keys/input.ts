@@ -89,9 +89,7 @@ const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]
     if (isStrayClick(event)) return take(event);
     shortcuts(event);
     // The second half of a double click does not count as a new press.
-    if (event.detail > 1) return;
-    rememberPress(event);
-    beginDestination();
+    if (event.detail < 2) rememberPress(event);
   },
   mouseup(event) {
     // Linux pastes the last selected words at the caret, wherever the wheel is pressed.
@@ -112,7 +110,14 @@ for (const [name, listener] of Object.entries(listeners))
   globalThis.window?.addEventListener(name, listener as (event: Event) => void, true);
 
 // A listener of its own, because a menu that the press has closed returns the focus to the text only after the first one.
-globalThis.window?.addEventListener('mousedown', keepFocus, true);
+globalThis.window?.addEventListener(
+  'mousedown',
+  (event) => {
+    const staysInText = keepFocus(event);
+    if (event.detail < 2) beginDestination({ staysInText });
+  },
+  true,
+);
 // After the editor, which moves the caret to a block whose handle was pressed.
 globalThis.window?.addEventListener('mouseup', returnFocus);
 // A press that becomes a drag has no `mouseup`.

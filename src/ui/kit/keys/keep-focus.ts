@@ -1,6 +1,6 @@
 import { bars } from '../bars/height-of-bars';
 import { buttons } from './clicks';
-import { forgetSavedCaret, isInDialog, isText, restoreCaret, saveCaret } from './last-place';
+import { type Caret, caretInFocus, isInDialog, isText } from './last-place';
 
 /*
  * A control that is pressed with the mouse takes no focus from a text. The writer's next letters go on there and press
@@ -27,33 +27,37 @@ const isEmptySpace = (target: Element) =>
 export const isInText = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || isText(target));
 
-/** Call it for each press of the mouse, before the page receives it. */
-export function keepFocus(event: MouseEvent) {
+/** The writer's caret while they press a control. */
+let caretAtPress: Caret | undefined;
+
+/** Call it for each press of the mouse, before the page receives it. Returns whether the writer stays in their text. */
+export function keepFocus(event: MouseEvent): boolean {
   // The last press may have had no end, because a menu of the browser opened.
-  forgetSavedCaret();
+  caretAtPress = undefined;
   const { target } = event;
   const field = document.activeElement;
-  if (!(target instanceof HTMLElement || target instanceof SVGElement) || isInText(target)) return;
+  if (!(target instanceof HTMLElement || target instanceof SVGElement) || isInText(target)) return false;
   if (!isText(field)) {
     // The focused item disappears with its menu, and that leads the writer back to where they were.
     if (target.matches(backdrop)) event.preventDefault();
-    return;
+    return false;
   }
   const control = target.closest<HTMLElement>(`${draggable}, ${select}, ${buttons}, ${tools}`);
   if (event.button === 1) {
-    saveCaret();
+    caretAtPress = caretInFocus();
     // The wheel presses no control. Elsewhere, the browser may scroll with it.
     if (control) event.preventDefault();
-    return;
+    return true;
   }
   const pressed = control ?? (isEmptySpace(target) ? target : null);
   const endsField =
     field.matches(endingFields) && (!pressed?.closest(tools) || field.matches('[data-saved-on-blur]'));
-  if (!pressed || endsField) return;
-  saveCaret();
+  if (!pressed || endsField) return false;
+  caretAtPress = caretInFocus();
   // The browser drags nothing after a press that the page has handled.
   if (!pressed.matches(draggable)) event.preventDefault();
   if (pressed.matches(select)) ignoreFocus(pressed);
+  return true;
 }
 
 /**
@@ -70,6 +74,11 @@ export function ignoreFocus(element: HTMLOrSVGElement) {
  * the card with the text.
  */
 export function returnFocus() {
-  if (isInDialog()) forgetSavedCaret();
-  else restoreCaret();
+  if (!isInDialog()) caretAtPress?.enter();
+  caretAtPress = undefined;
+}
+
+/** Call it when the program has moved the caret. The writer may be pressing a control, and stays at the new place. */
+export function forgetCaretAtPress() {
+  caretAtPress = undefined;
 }

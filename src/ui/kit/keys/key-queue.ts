@@ -1,5 +1,6 @@
 import { flushSync } from 'react-dom';
-import { currentCaret, restoreCaret, type SavedCaret, saveCaret } from './last-place';
+import { buttonAt } from './clicks';
+import { type Caret, caretInFocus } from './last-place';
 
 /*
  * Writers go on typing while an undo is under way, or while another page or a new field is about to appear. Their keys are
@@ -22,7 +23,7 @@ interface QueuedInput {
 interface Destination {
   waits: Set<Wait>;
   /** The field, once it is known and the writer has moved to another one. */
-  place?: SavedCaret;
+  place?: Caret;
 }
 
 /** The cause of a wait. A task is an undo, for example, or a key that the program has to press. */
@@ -116,26 +117,33 @@ export function typeLater(type: (key: KeyboardEvent) => unknown, pressed?: Keybo
 
 /** Keeps a click until the undo under way is over. Otherwise its change would be the newest, and the undo would miss its own. */
 export function clickLater(event: MouseEvent) {
-  const { target } = event;
-  // An earlier click that waits too may move the focus before this one is replayed.
-  const place = currentCaret();
+  const target = event.target as Element;
+  const button = buttonAt(target);
+  const caret = writersCaret();
+  // The undo may move the caret, and an earlier click that waits too. A click into a text takes the writer there again.
+  const clicked = caret?.field.contains(target) ? caret : undefined;
   const replay = () => {
-    place?.enter();
-    target!.dispatchEvent(new MouseEvent('click', event));
+    clicked?.enter();
+    // The button may have another icon by now.
+    (target.isConnected ? target : button)?.dispatchEvent(new MouseEvent('click', event));
   };
   queue.push({ replay, isClick: true, destination });
 }
 
 /**
  * Call it when the writer presses the mouse or goes back. What they have typed stays for its field, and later keys are
- * for the new one.
+ * for the new one. `staysInText` says that they have only pressed a control beside their text.
  */
-export function beginDestination() {
+export function beginDestination({ staysInText = false } = {}) {
   // The click waits behind the earlier keys, and later keys wait behind the click.
   if (isTextDue()) return;
   const task = findWait('task');
   // Keys that also wait for a page or a field are for that one.
-  if ([...destination.waits].every((wait) => wait === task)) destination.place = currentCaret();
+  if ([...destination.waits].every((wait) => wait === task)) {
+    // An undo leads the keys before and after the press to the same place.
+    if (staysInText) return;
+    destination.place = writersCaret();
+  }
   visited = undefined;
   destination = { waits: new Set(task && [task]) };
 }
@@ -146,7 +154,7 @@ export function dropKeysFor(wait: Wait) {
 }
 
 /** Sends the keys of a wait to their field, although the writer is in another one by now. */
-export function typeKeysIn(place: SavedCaret, wait: Wait) {
+export function typeKeysIn(place: Caret, wait: Wait) {
   for (const input of queue) if (input.destination.waits.has(wait)) input.destination.place ??= place;
 }
 
@@ -185,14 +193,14 @@ function run(act: () => unknown) {
   result.catch(() => undefined).then(end);
 }
 
-/** The field that has the focus while its waiting keys are replayed. */
-let visited: SavedCaret | undefined;
+/** The text in which waiting keys are replayed, and the caret to which the writer returns after them. */
+let visited: { place: Caret; from: Caret | undefined } | undefined;
+const writersCaret = () => (visited ? visited.from : caretInFocus());
 
-/** Moves the focus to a field for its waiting keys. Without a field, the focus returns to where the writer is. */
-function visit(place: SavedCaret | undefined) {
-  if (place === visited) return;
-  visited = place;
-  if (!place) return restoreCaret();
-  saveCaret();
-  place.enter();
+/** Moves the focus to a text for its waiting keys. Without a text, the focus returns to where the writer is. */
+function visit(place: Caret | undefined) {
+  if (place === visited?.place) return;
+  const from = writersCaret();
+  visited = place && { place, from };
+  (place ?? from)?.enter();
 }

@@ -94,36 +94,15 @@ export function focusFallback(place: HTMLElement | null = null) {
   enterPlace(place);
 }
 
-/** A text with the caret that it had when this was saved. */
-export interface SavedCaret {
+/** A text with the caret that it had at some moment. */
+export interface Caret {
   field: HTMLElement;
+  /** Returns there, unless the text has left the page. */
   enter: () => void;
 }
 
-/**
- * The writer's caret while something else has the focus for a moment: a control that they press, or a text for which keys
- * have waited. The caret is undefined if they were in no text.
- */
-let saved: { caret: SavedCaret | undefined } | undefined;
-
-export function saveCaret() {
-  saved ??= { caret: caretInFocus() };
-}
-
-export function forgetSavedCaret() {
-  saved = undefined;
-}
-
-export function restoreCaret() {
-  const caret = saved?.caret;
-  saved = undefined;
-  if (caret?.field.isConnected) caret.enter();
-}
-
-/** The writer's caret, also while something else has the focus for a moment. */
-export const currentCaret = () => (saved ? saved.caret : caretInFocus());
-
-function caretInFocus(): SavedCaret | undefined {
+/** The caret of the text that has the focus. */
+export function caretInFocus(): Caret | undefined {
   const field = document.activeElement;
   if (!isText(field)) return undefined;
   const selection = getSelection()!;
@@ -133,6 +112,7 @@ function caretInFocus(): SavedCaret | undefined {
   const { editor } = field as TiptapEditorHTMLElement;
   const known = editor?.state;
   const enter = () => {
+    if (!field.isConnected) return;
     // The browser loses a selection when the editor draws its words again.
     const isSame = editor && editor.state.doc === known!.doc;
     if (isSame && !editor.state.selection.eq(known!.selection))

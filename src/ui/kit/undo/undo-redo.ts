@@ -15,6 +15,7 @@ import { Signal } from '#shared/signal';
 import { bridge } from '../bridge';
 import { untilComposed } from '../keys/composition';
 import { selectDefaultName } from '../keys/focus-new-field';
+import { forgetCaretAtPress } from '../keys/keep-focus';
 import { afterKeys, isComposing } from '../keys/key-queue';
 import { isText, returnToPlace } from '../keys/last-place';
 import { readStoryAgain } from '../records/refreshers';
@@ -298,6 +299,7 @@ export class UndoRedo {
     const changed = [...textsBefore.keys()].filter((each) => updated.includes(each) && !each.isDestroyed);
     for (const editor of changed) goToChange(editor, textsBefore.get(editor)!);
     if (!changed.some(hasFocus)) changed[0]?.view.focus();
+    if (changed.length) forgetCaretAtPress();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
     if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToPlace();
