@@ -91,7 +91,8 @@ test.each(seeds)(
           waiting,
           (all, at) => {
             const words = all[at % all.length]?.firstChild;
-            if (!words || words.textContent!.length < 3) return false;
+            // The model may have written on meanwhile.
+            if (!words?.isConnected || words.textContent!.length < 3) return false;
             words.parentElement!.closest<HTMLElement>('.ProseMirror')!.focus();
             // The last letter is the model's. Another place could be within an earlier word of the writer.
             getSelection()!.collapse(words, words.textContent!.length - 1);

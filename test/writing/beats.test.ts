@@ -267,14 +267,19 @@ test('reasoning that began in the prompt leaves the text when it ends', async ()
   });
   await generate();
   await expect.poll(() => shown(scene), patience).toContain('I plan.');
+  // The writer takes it for prose, and is typing in it when it goes.
+  await putCaretAfter(scene, 'I plan.');
+  await page.keyboard.type('By d');
   Object.assign(models.setting, { pace: 20 });
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.keyboard.type('awn.');
   await click('Apply');
-  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.|By dawn.');
   // The same model may also answer without reasoning.
   Object.assign(models.setting, quickly);
   await generate();
   await click('Apply');
-  expect(await shown(scene)).toBe('The river rose.|Nobody slept.|The river rose.|Nobody slept.');
+  expect(await shown(scene)).toBe('The river rose.|Nobody slept.|The river rose.|Nobody slept.|By dawn.');
 });
 
 test('a section around all of a text is discarded with it, unless it has a name', async () => {

@@ -164,6 +164,28 @@ test('a text goes on growing behind the words that the writer has changed, and u
   await expect.poll(() => stored(scene), patience).toBe(whole);
 });
 
+test('a model stops when the writer undoes what it has written so far, and redo brings that back', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  Object.assign(models.setting, slowly);
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await selectCold(scene);
+  await rewriteSelection();
+  await expect.poll(() => shown(scene), patience).toContain('The river');
+  await putCaretAfter(scene, 'The');
+  await page.keyboard.type('!');
+  const { length } = await shown(scene);
+  await expect.poll(async () => (await shown(scene)).length, patience).toBeGreaterThan(length);
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
+  await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
+  await expect.poll(() => models.answering.size, patience).toBe(0);
+  await redo();
+  await redo();
+  await expect.poll(() => shown(scene), patience).toMatch(/^It was late The! river.*\.$/);
+  await expect.poll(() => stored(scene), patience).toBe(await shown(scene));
+});
+
 test('a writer in the title of a section goes on in the text when the section is discarded with its rewrite', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
   await rewriteScene();

@@ -471,6 +471,26 @@ describe('a text that a model writes', () => {
     expect(await plainText()).toBe('One.!|Two.');
   });
 
+  test('goes on behind the words that the writer changes at its end, also when they undo that', async () => {
+    await open({ value: doc(paragraph('The river rose slowly.', 'a')) });
+    await begin({ place: place(11, 15) });
+    await write('stood up');
+    await withEditor((editor) => editor.commands.setTextSelection(19));
+    // The page accepts a text before the first change.
+    await end('acceptText');
+    await press('Backspace', 'Backspace');
+    await type('ta');
+    await write('stood up high');
+    await type('ll');
+    expect(await plainText()).toBe('The river stood tall high slowly.');
+    expect(await stored()).toEqual(['The river stood tall slowly.']);
+    while ((await plainText()) !== 'The river stood up high slowly.') await press('Control+z');
+    await type('!');
+    expect(await plainText()).toBe('The river stood up! high slowly.');
+    await end('removeText');
+    expect(await plainText()).toBe('The river rose slowly.');
+  });
+
   test('stays in place when an undo of the story changes the text around it', async () => {
     const value = doc(paragraph('One.', 'a'), paragraph('Two.', 'b'));
     await open({ value });

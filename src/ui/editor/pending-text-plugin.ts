@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
 import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
-import { Mapping, Transform } from '@tiptap/pm/transform';
+import { Mapping, type StepMap, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
@@ -21,6 +21,7 @@ import {
   type PendingText,
   piecesOf,
   readWritten,
+  releaseTypedWords,
   restoreOriginal,
   withoutWaiting,
   wordsOf,
@@ -158,8 +159,11 @@ function decorationFor({ callId, place: { from, to }, label }: AwaitedText, doc:
 function markTypedText(transactions: readonly Transaction[], state: EditorState): Transaction | null {
   const { texts } = pendingIn(state);
   const { tr, doc } = state;
-  if (transactions.some((each) => each.docChanged && isHistoryTransaction(each)))
+  const undone = transactions.find((each) => each.docChanged && isHistoryTransaction(each));
+  if (undone) {
     removeMarks(tr, markedIn(state));
+    keepCaretBeforeRest(tr, undone, texts);
+  }
   const drop = transactions.find((each) => each.getMeta('uiEvent') === 'drop');
   if (drop?.docChanged) takeMovedWords(tr, drop, texts);
   const typedWords = texts.length ? typedRanges(transactions, doc) : [];
@@ -169,7 +173,15 @@ function markTypedText(transactions: readonly Transaction[], state: EditorState)
       if (before && (next || isContinuedByWriter(text)))
         tr.addMark(typed.from, typed.to, markOfPiece(doc, before));
     }
-  return tr.docChanged ? tr : null;
+  return tr.docChanged || tr.selectionSet ? tr : null;
+}
+
+/** Words that an undo has brought back before the rest of a text have the caret behind them, and not behind the rest. */
+function keepCaretBeforeRest(tr: Transaction, undone: Transaction, texts: readonly PendingText[]) {
+  const { empty, head } = tr.selection;
+  const start = texts.find(({ rest }) => empty && rest?.to === head)?.rest?.from;
+  if (start !== undefined && changedRanges(undone).some(({ from, to }) => from <= start && start <= to))
+    tr.setSelection(TextSelection.create(tr.doc, start));
 }
 
 /** The pieces of a text directly before and behind a range. */
@@ -208,6 +220,7 @@ function typedRanges(transactions: readonly Transaction[], doc: Node): DocumentR
     !isByModel(tr) && !isHistoryTransaction(tr) && !['paste', 'drop'].includes(tr.getMeta('uiEvent'));
   if (!transactions.every(isTyped)) return [];
   const mapping = new Mapping(transactions.flatMap((tr) => tr.mapping.maps));
+  if (!mapping.maps.some(addsAnything)) return [];
   return changedRanges({ mapping, doc }).filter(({ from, to }) => {
     const $from = doc.resolve(from);
     return $from.parent.isTextblock && $from.sameParent(doc.resolve(to));
@@ -219,6 +232,14 @@ const markedIn = (state: EditorState): readonly PendingText[] => {
   const { texts, stepOfParts } = pendingIn(state);
   return [...texts, ...(stepOfParts?.parts ?? [])];
 };
+
+function addsAnything(map: StepMap): boolean {
+  let isAdding = false;
+  map.forEach((_oldFrom, _oldTo, from, to) => {
+    isAdding ||= from < to;
+  });
+  return isAdding;
+}
 
 /** Whether a mark belongs to a model's text that is none of the given ones. */
 const isOfOther = ({ type, attrs }: Mark, texts: readonly PendingText[]) =>
@@ -342,17 +363,25 @@ export const pendingWords = ({ doc }: EditorState, callId: string): string =>
     })
     .join('');
 
-/** Removes a text and its place, and restores the replaced passage. Returns the range of the passage. */
-export function removeText(editor: Editor, callId: string): DocumentRange | undefined {
+/**
+ * Removes a text and its place, and restores the replaced passage. What the writer has typed in it goes too, unless
+ * `keepsTyped` is set. Returns the range of the passage.
+ */
+export function removeText(editor: Editor, callId: string, keepsTyped = false): DocumentRange | undefined {
   const { view } = editor;
   const hadFocus = hasFocus(editor);
   readCaret(view);
   const { state } = view;
   const { tr } = state;
   const text = findText(state, callId);
-  removeEmptied(tr, callId);
-  const passage = text ? restoreOriginal(tr, text) : awaitedPlace(state, callId);
-  if (passage && text?.original.size === 0) removeEmptySection(tr, passage.from);
+  const next = new Transform(state.doc);
+  if (text && keepsTyped) releaseTypedWords(next, text);
+  removeEmptied(next, callId);
+  const passage = text ? restoreOriginal(next, text) : awaitedPlace(state, callId);
+  if (passage && text?.original.size === 0) removeEmptySection(next, passage.from);
+  // The writer may be typing one of the kept words.
+  if (keepsTyped) replaceChangedParts(tr, next.doc);
+  else for (const step of next.steps) tr.step(step);
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(callId)));
   // The writer may have been in the title of a section that is gone with the text.
@@ -459,8 +488,9 @@ export const holdsPendingText = (state: EditorState): boolean => pendingIn(state
 
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. The change is made in the
- * document as it is saved: rewritings are taken out before it and put back afterwards. `isUndo` ends the rewriting of a
- * passage that the change concerns, or the writer would not see what they have undone.
+ * document as it is saved: what waits for a decision is taken out before it and put back afterwards. `isUndo` ends the
+ * rewriting of a passage that the change concerns, or the writer would not see what they have undone. It also closes the
+ * frames of accepted texts that get another beginning or end, because nobody can tell what belongs to them then.
  */
 export function externalChange(
   state: EditorState,
@@ -469,15 +499,47 @@ export function externalChange(
 ): Transaction {
   const { tr } = state;
   const next = new Transform(state.doc);
-  removeMarks(next, pendingIn(state).texts);
-  const changed = changeAround(next, unsavedIn(state), () => change(next), isUndo);
+  removeMarks(next, markedIn(state));
+  let closed: PendingText[] = [];
+  const changeAndClose = () => {
+    const { doc } = next;
+    const nextStep = next.steps.length;
+    change(next);
+    const mapping = next.mapping.slice(nextStep);
+    const hasNewEdge = ({ from, to }: DocumentRange) => touches(mapping, from) || touches(mapping, to);
+    closed = pendingIn(state).texts.filter(({ callId, isAccepted }) => {
+      const isGone = !wordsOf(next.doc, callId);
+      return isAccepted && (isGone || (isUndo && hasNewEdge(wordsOf(doc, callId)!)));
+    });
+  };
+  const isObsolete = (text: PendingText, hasChanged: boolean) =>
+    closed.includes(text) || (isUndo && hasChanged);
+  const changed = changeAround(next, unsavedIn(state), changeAndClose, isObsolete);
   // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
   replaceChangedParts(tr, next.doc);
+  removeMarks(
+    tr,
+    markedIn(state).filter((text) => !closed.includes(text)),
+  );
   // Words that others add behind the caret must not tear the word apart that the writer is typing.
   keepCaret(tr, state, -1);
-  const update: PendingChange = ({ texts }) => ({ texts: texts.map((text) => changed.get(text) ?? text) });
+  const closedIds = closed.map(({ callId }) => callId);
+  const update: PendingChange = ({ texts }) => ({
+    texts: texts.filter(({ callId }) => !closedIds.includes(callId)).map((text) => changed.get(text) ?? text),
+  });
   return tr.setMeta(pendingTexts, update).setMeta('addToHistory', false);
 }
+
+/** Whether a change reaches a position. */
+const touches = ({ maps }: Mapping, position: number): boolean =>
+  maps.some((map, index) => {
+    const present = maps.slice(0, index).reduce((mapped, earlier) => earlier.map(mapped), position);
+    let isTouched = false;
+    map.forEach((from, to) => {
+      isTouched ||= from <= present && present <= to;
+    });
+    return isTouched;
+  });
 
 /** Accepts text of a model that was still pending when the document was last closed. */
 export function acceptOldTexts({ state, view }: Editor) {

@@ -3,6 +3,7 @@ import { Selection, type Transaction } from '@tiptap/pm/state';
 import { type Mappable, type Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import { isSameValue } from '#shared/same-value';
+import { changesBetween } from '#shared/sequence-diff';
 import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
@@ -341,6 +342,22 @@ function withPresentSettings({ content, openStart, openEnd }: Slice, $end: Resol
   return new Slice(update(content, $end.depth - openEnd + 1), openStart, openEnd);
 }
 
+/** Makes the words that the writer has typed in a text their own, so that they stay when it is removed. */
+export function releaseTypedWords(tr: Transform, { callId, written }: PendingText) {
+  const wordsIn = (doc: Node) =>
+    piecesOf(doc, callId).flatMap((piece) =>
+      [...piece.text.matchAll(/[\p{L}\p{N}]+|\s+|./gu)].map(({ 0: word, index }) => ({
+        word,
+        from: piece.from + index,
+      })),
+    );
+  const present = wordsIn(tr.doc);
+  const [old, now] = [wordsIn(written), present].map((words) => words.map(({ word }) => word));
+  for (const { newFrom, newTo } of changesBetween(old!, now!))
+    for (const { word, from } of present.slice(newFrom, newTo))
+      tr.removeMark(from, from + word.length, tr.doc.type.schema.marks.aiInteraction);
+}
+
 /** The writer's own additions to a text: words, and dividing lines. */
 function ownContent(content: Fragment, callId: string): Fragment {
   const own = content.content.flatMap((node) => {
@@ -366,10 +383,15 @@ export function withoutWaiting(doc: Node, texts: readonly PendingText[]): Node {
 }
 
 /**
- * Takes pending texts out of a document, changes it, and puts them back. Returns those texts with their new original content,
- * which the change may concern too. With `showsChange`, a text that would hide a part of the change is left out.
+ * Takes what waits for the writer's decision out of a document, changes it, and puts it back. Returns the texts with their new
+ * original content, which the change may concern too. `isObsolete` tells whether a text is left out after the change.
  */
-export function changeAround(tr: Transform, texts: PendingText[], change: () => void, showsChange = false) {
+export function changeAround(
+  tr: Transform,
+  texts: PendingText[],
+  change: () => void,
+  isObsolete: (text: PendingText, hasChanged: boolean) => boolean = () => false,
+) {
   const start = tr.steps.length;
   const textOfStep = new Map<number, PendingText>();
   for (const text of texts) {
@@ -384,9 +406,8 @@ export function changeAround(tr: Transform, texts: PendingText[], change: () => 
     const text = textOfStep.get(index);
     const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
     const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;
-    const isHidden = showsChange && text && original && lettersIn(original) !== lettersIn(text.original);
-    const isRestOfNothing = text?.isAccepted && !piecesOf(tr.doc, text.callId).length;
-    if (!step || isHidden || isRestOfNothing || tr.maybeStep(step).failed) continue;
+    const hasChanged = Boolean(text && original && lettersIn(original) !== lettersIn(text.original));
+    if (!step || (text && isObsolete(text, hasChanged)) || tr.maybeStep(step).failed) continue;
     if (text && original) changed.set(text, { ...text, original });
   }
   return changed;

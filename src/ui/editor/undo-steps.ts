@@ -6,6 +6,9 @@ import { historyStep, joinLastStep, keepEmptiedBlocks, recordedChanges } from '.
 import { forgetHistory } from './editor-value';
 import { slashCommandKey } from './slash-command';
 
+// Words that an undo brings back come before those that a model has written behind them since.
+ReplaceStep.MAP_BIAS = -1;
+
 /** The end of a sentence with the space after it. */
 const sentenceEnd = /[.!?…]["'”’»)]*\s$/;
 const longestEnd = 5;

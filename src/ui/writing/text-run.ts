@@ -232,11 +232,11 @@ export class TextRun {
     this.isPlaced = true;
   }
 
-  /** Takes back all text so far, which was reasoning. */
+  /** Takes back all text so far, which was reasoning. What the writer has typed in it stays. */
   private withdraw() {
     this.text = '';
     this.drawnLength = 0;
-    const place = this.removeFromEditor();
+    const place = this.removeFromEditor(true);
     if (place) this.awaitAt(place);
     this.set({ words: 0 });
   }
@@ -342,11 +342,11 @@ export class TextRun {
     else this.discard();
   };
 
-  private removeFromEditor(): DocumentRange | undefined {
+  private removeFromEditor(keepsTyped = false): DocumentRange | undefined {
     const { editor, isPlaced } = this;
     this.isPlaced = false;
     if (!isPlaced || !editor || editor.isDestroyed) return undefined;
-    const remove = () => removeText(editor, this.callId);
+    const remove = () => removeText(editor, this.callId, keepsTyped);
     return this.isAccepted && placeIsKept(editor.state, this.callId) ? keepAsStep(editor, remove) : remove();
   }
 
