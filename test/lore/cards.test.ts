@@ -332,6 +332,23 @@ test('a click on the empty sidebar leaves the focus in a card, and one beside th
   expect(lines).toEqual(['Fog came in.', 'Rain']);
 });
 
+test('a card stays open when the writer answers a notice, and the next letters go on in it', async () => {
+  const { id } = await call<LoreEntry>('loreEntries.create', { novelId, name: 'Mara' });
+  await openNovel();
+  await page.locator('.scene-text .ProseMirror').click();
+  await page.locator(`[data-stop="${id}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror').click();
+  await page.keyboard.type('Rows');
+  // No updates are announced to this program, so this fails.
+  await program.call('updates.download');
+  await page.locator('button ::-p-text(Dismiss)').click();
+  await page.keyboard.type(' at night.');
+  await page.waitForSelector('button ::-p-text(Dismiss)', { hidden: true });
+  expect(await page.$eval('[role=dialog] .ProseMirror', ({ textContent }) => textContent)).toBe(
+    'Rows at night.',
+  );
+});
+
 test('after a click has removed a detail, a space does not press the next button', async () => {
   const { id: born } = await call<LoreField>('loreFields.create', { name: 'Born', type: 'line', novelId });
   const fields = { [born]: { textarea: { contents: '1912' } } };

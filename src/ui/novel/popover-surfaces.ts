@@ -3,10 +3,12 @@ const surfaces = [
   '.MuiPopper-root',
   '.MuiDialog-root',
   '.MuiModal-root',
+  '.MuiSnackbar-root',
+  '[data-notice]',
   '[data-testid="writing-check-popover-surface"]',
 ];
 
-/** Whether an event happened inside an element, or in a menu, dialog or tooltip above the page. */
+/** Whether an event happened inside an element, or in a menu, dialog, notice or tooltip above the page. */
 export function isInsidePopoverSurface(
   { target }: Event,
   element: Element | null,

@@ -29,6 +29,7 @@ interface ProgressNoticeProps {
 /** The progress of a task that continues while the writer changes pages. */
 export const ProgressNotice = ({ title, percent, text, children }: ProgressNoticeProps) => (
   <Paper
+    data-notice
     elevation={6}
     sx={{
       position: 'fixed',
