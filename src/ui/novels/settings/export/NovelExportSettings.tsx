@@ -81,7 +81,13 @@ export function NovelExportSettings() {
       </Alert>
       <SceneChoice novel={novel} selected={selected} onSelect={setSelected} />
       <ColorChoice {...sectionColors} />
-      <Box sx={{ display: 'grid', columnGap: 4, gridTemplateColumns: { sm: '1fr 1fr' } }}>
+      <Box
+        sx={{
+          display: 'grid',
+          columnGap: 4,
+          gridTemplateColumns: 'repeat(auto-fit, minmax(min(240px, 100%), 1fr))',
+        }}
+      >
         <OneOf
           title={text('novelFileFormat')}
           options={formats}
@@ -151,7 +157,16 @@ function Group({ title, action, children }: { title: string; action?: ReactNode;
   const titleId = useId();
   return (
     <Box role="group" aria-labelledby={titleId} sx={{ mt: 3 }}>
-      <Box sx={{ display: 'flex', alignItems: 'center', justifyContent: 'space-between', minHeight: 40 }}>
+      <Box
+        sx={{
+          display: 'flex',
+          flexWrap: 'wrap',
+          alignItems: 'center',
+          justifyContent: 'space-between',
+          minHeight: 40,
+          '& > button': { whiteSpace: 'nowrap' },
+        }}
+      >
         <Typography id={titleId} variant="subtitle1" component="h3" sx={{ fontWeight: 600 }}>
           {title}
         </Typography>
