@@ -333,6 +333,14 @@ test('a reply that holds only reasoning has failed, and the view follows that of
   expect(await distanceToEnd()).toBeLessThan(24);
 });
 
+test('the chat warns that a service has cut the prompt', async () => {
+  await beginChat('Nothing.');
+  const [{ id: conversationId, activeBranchId: branchId }] = (await chats()) as [ChatConversation];
+  const text = 'The bell rang over the water. '.repeat(900);
+  await program.call('chat.sendMessage', { conversationId, branchId, text }, {});
+  await page.waitForSelector('aside ::-p-text(The model could not read everything.)');
+});
+
 test('Retry continues a failed reply that has changed the story, and one undo takes all of its changes back', async () => {
   await beginChat('Nothing.');
   const calls = (name: string) => ({ calls: [{ name: 'create_note', arguments: { name } }] });

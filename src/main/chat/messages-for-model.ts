@@ -86,10 +86,11 @@ function describeBreak(calls: ChatToolInvocation[], standing: ChatToolInvocation
 /** The length up to which texts are repeated. The model can read them again, as they are now. */
 const MAX_LENGTH = 100;
 
-/** Writes the data of a call as JSON, with the beginnings of its texts. */
+/** Writes the data of a call as JSON, with the beginnings of its texts and without dates and empty fields. */
 const shorten = (data: unknown): string =>
-  JSON.stringify(data ?? {}, (_, value) => {
+  JSON.stringify(data ?? {}, (name, value) => {
     const text = parseEditorDocument(value) ? proseForAi(value) : value;
     if (typeof text !== 'string') return text ?? undefined;
+    if (!text || /^(?:created|updated)At$/.test(name)) return undefined;
     return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
   });

@@ -16,9 +16,6 @@ const levels = {
   over: { color: 'error.main', chip: { color: 'error', label: 'chat.contextUsage.draftOverLimit' } },
 } as const;
 
-/** The warning for a share of the context. */
-export const levelOf = (percent: number) => levels[percent >= 100 ? 'over' : percent >= 90 ? 'near' : 'ok'];
-
 const labels = { runtime: 'draftLabelRuntime', max: 'draftLabelMax', unknown: 'draftLabel' };
 
 /** The estimated share of the model's context that the next message will take. */
@@ -26,7 +23,7 @@ export function DraftEstimate({ estimate, isEstimating }: DraftEstimateProps) {
   const translate = useTexts();
   const { summary, percent, parts } = useSummary(estimate ?? {});
   if (!summary && !isEstimating) return null;
-  const { color, chip } = levelOf(percent);
+  const { color, chip } = levels[percent >= 100 ? 'over' : percent >= 90 ? 'near' : 'ok'];
   return (
     // One line, or the fields above would move under the pointer whenever there is more to tell.
     <Box sx={{ display: 'flex', alignItems: 'center', columnGap: 1, height: 20 }}>

@@ -5,7 +5,6 @@ import type { TokenUsage } from '#shared/records/generation';
 import { oneDecimal } from '../../i18n/one-decimal';
 import { useTexts } from '../../i18n/use-texts';
 import { Tooltip } from '../../kit/look/Tooltip';
-import { levelOf } from '../composer/DraftEstimate';
 import { useChatStream } from '../streaming-store';
 
 interface ContextUsageProps {
@@ -27,7 +26,7 @@ type Known = TokenUsage & { promptTokens: number; contextLength: number };
 const isKnown = (usage: TokenUsage | null | undefined): usage is Known =>
   usage?.promptTokens !== undefined && Boolean(usage.contextLength);
 
-function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Known) {
+function Ring({ promptTokens, contextLength, predictedTokens, totalTokens, isPromptCut }: Known) {
   const translate = useTexts();
   const locale = useLocale();
   const used = Math.min(Math.round((promptTokens / contextLength) * 1000) / 10, 100);
@@ -36,6 +35,7 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
       ? null
       : translate(`chat.contextUsage.${name}`, { count, formattedCount: count.toLocaleString(locale) });
   const lines = [
+    isPromptCut ? translate('chat.contextUsage.cutAdvice') : null,
     translate('chat.contextUsage.sourceActual'),
     formatCount('currentTokens', promptTokens),
     formatCount('totalContext', contextLength),
@@ -49,6 +49,11 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
   return (
     <Tooltip title={lines.map((line) => <div key={line}>{line}</div>)}>
       <Box sx={{ display: 'flex', alignItems: 'center', alignSelf: 'flex-end', gap: 0.75 }}>
+        {isPromptCut && (
+          <Typography variant="caption" color="error">
+            {translate('chat.contextUsage.cut')}
+          </Typography>
+        )}
         <CircularProgress
           variant="determinate"
           enableTrackSlot
@@ -59,7 +64,7 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens }: Kno
           role="img"
           aria-hidden
         />
-        <Typography variant="caption" color={levelOf(used).color}>
+        <Typography variant="caption" color="text.secondary">
           {translate('chat.contextUsage.label')} {Math.round(used)}%
         </Typography>
       </Box>
