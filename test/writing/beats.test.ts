@@ -160,6 +160,22 @@ test('the options of a beat are saved even if the writer leaves at once', async 
   await expect.poll(chosen, patience).toHaveLength(1);
 });
 
+test('undo takes back the words that were typed after a choice in a beat, and then the choice', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('length'));
+  const state = async () => [
+    await shown(scene),
+    ...(await page.$$eval('.scene [aria-pressed=true]', (all) => all.map((one) => one.textContent))),
+  ];
+  await putCaretAfter(scene, 'late.');
+  await click('800 words');
+  await page.keyboard.type(' Fog.');
+  await expect.poll(() => stored(scene), patience).toBe('It was late. Fog.');
+  await undo();
+  await expect.poll(state, patience).toEqual(['It was late.', '800 words']);
+  await undo();
+  await expect.poll(state, patience).toEqual(['It was late.', '400 words']);
+});
+
 test('find puts the caret after the match, even while a model writes above it', async () => {
   const scene = await open(beat('above'), paragraph('A lantern was lit.', 'a'));
   Object.assign(models.setting, slowly, { pace: 10 });

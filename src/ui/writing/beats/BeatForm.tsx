@@ -27,7 +27,7 @@ export function BeatForm({ beat, error }: { beat: Beat; error: Error | null }) {
   const fields = {
     inputs,
     values: entered.values,
-    onValueChange: entered.change,
+    onValueChange: entered.choose,
     onOpenTweaker: tweaker.openInputs,
   };
   return (

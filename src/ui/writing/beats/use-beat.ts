@@ -40,6 +40,8 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     isSame: isSameValue,
     save: async (inputs) => updateAttributes({ inputs }),
   });
+  const change = (inputId: string, value: unknown) =>
+    inputsDraft.change((values) => ({ ...values, [inputId]: value }));
   const model = useBeatModel(node.attrs.model, prompt);
   const stored = ReasoningEffort.safeParse(node.attrs.reasoningEffort);
   const effort = stored.success ? stored.data : 'medium';
@@ -108,8 +110,12 @@ export function useBeat({ editor, node, getPos, updateAttributes, sceneId, beatI
     inputs,
     entered: {
       values: inputsDraft.value,
-      change: (inputId: string, value: unknown) =>
-        inputsDraft.change((values) => ({ ...values, [inputId]: value })),
+      change,
+      /** Saves a choice at once, or it would become a later undo step than the words typed after it. */
+      choose(inputId: string, value: unknown) {
+        change(inputId, value);
+        inputsDraft.saveNow();
+      },
     },
     model,
     request,
