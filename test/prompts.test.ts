@@ -266,6 +266,16 @@ test('a double click on "Clone model" makes one copy', async () => {
   expect((await stored()).models).toHaveLength(2);
 });
 
+test('a comma typed in a number of a model is its decimal point', async () => {
+  const connection = await call<{ id: string }>('llmProviders.create', { providerKey: 'ollama' });
+  await call('promptModels.create', { promptId: prompt.id, name: 'Warm', connectionId: connection.id });
+  await click('Models');
+  await page.locator('label::-p-text(Temperature)').click();
+  await page.locator('input[aria-label=Temperature]:enabled').click();
+  await page.keyboard.type('0,7');
+  await savedAs(({ models }) => models?.[0]?.settings.temperature?.value === 0.7);
+});
+
 test('an empty name is refused with a message, and the old one is kept', async () => {
   const name = 'input[aria-label="Prompt name"]';
   await replaceText(name, '');

@@ -1,6 +1,6 @@
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography } from '@mui/material';
-import { type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import type { PromptModel } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
@@ -101,6 +101,7 @@ function SettingRow({
           text.onBlur();
           focusHandlers.onBlur();
         }}
+        onKeyDown={typePointForComma}
         size="small"
         type="number"
         disabled={!isEnabled}
@@ -111,6 +112,13 @@ function SettingRow({
       />
     </Row>
   );
+}
+
+/** A comma is the decimal sign in Ukrainian. On an English system the browser drops it, and 0,7 would become 7. */
+function typePointForComma(event: KeyboardEvent) {
+  if (event.key !== ',') return;
+  event.preventDefault();
+  document.execCommand('insertText', false, '.');
 }
 
 interface RowProps {
