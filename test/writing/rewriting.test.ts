@@ -547,6 +547,32 @@ test('the rewritten parts of a scene are one undo step, revision and summary, ev
   expect(await summary()).toBeFalsy();
 });
 
+test('words typed in a part are an undo step between the parts before and after it', async () => {
+  const scene = await openThreeParts();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await rewriteScene();
+  await panel('Apply').click();
+  await panel('Segment 2 / 3').wait();
+  await panel('Apply').wait();
+  await putCaretAfter(scene, 'The river');
+  await page.keyboard.type('!');
+  for (const next of ['Segment 3 / 3', '']) {
+    await panel('Apply').click();
+    if (next) await panel(next).wait();
+  }
+  await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
+  const part = 'The river rose.|Nobody slept.';
+  const changed = part.replace('river', 'river!');
+  await page.focus(textIn(scene));
+  for (const state of [`${changed}|Nobody came.|Morning.`, `${part}|Nobody came.|Morning.`]) {
+    await undo();
+    await expect.poll(() => shown(scene), patience).toBe(state);
+  }
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.|Nobody came.|Morning.');
+  await pressUntil(redo, scene, `${changed}|${part}|${part}`);
+});
+
 test('a beat that is deleted during the rewrite of a scene does not end it', async () => {
   const scene = await openThreeParts();
   await rewriteScene();

@@ -30,21 +30,22 @@ import { pluginExtension } from './plugin-extension';
 import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from './transactions';
 
 /*
- * A text of a model on the page has one of three states, until the writer accepts or discards it:
+ * A text of a model on the page has one of three states, until the writer closes its frame:
  *
  *     awaited    its place is marked, and the document is as before     `awaitText`
  *     growing    its words stand in that place, and more are coming     `showText`
  *     complete   the model has ended, and the writer has to decide      `endText`
  *
- * `TextRun` in `src/ui/writing` moves it from one to the next, and ends it with `acceptText`, which makes its words the
- * writer's, or with `removeText`, which puts back what they have replaced. This always holds:
+ * `TextRun` in `src/ui/writing` moves it from one to the next. "Apply" ends it with `closeText`, which makes its words the
+ * writer's, and "Discard" with `removeText`, which puts back what they have replaced. This always holds:
  *
  * 1. Only marks on the words tell where a text is. Words that the writer types between them are marked too. A text whose
  *    words were all deleted is still known here, and returns with them when the writer undoes that.
  * 2. Each text keeps the content that it has replaced. So the document can be read without it at any time, for example to
  *    save it, and another author's changes can be made there.
  * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
- * 4. The writer's first change in a text accepts it, as it was before that change. Its frame stays, as a help to discard it.
+ * 4. The writer's first change in a text accepts it, as it was before that change. What the model adds from then on is the
+ *    rest of the text. It waits behind the accepted words, until the writer changes it too or the model has ended.
  * 5. What the writer hides from models stays hidden: if they hide a part of one version, all of the other is hidden too.
  */
 
@@ -78,9 +79,9 @@ const pendingTexts = new PluginKey<PendingState>('pendingTexts');
 type PendingChange = (pending: PendingState) => Partial<PendingState>;
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
 
-/** The texts that wait for the writer's decision, or of which a part does. */
+/** The texts that wait for the writer's decision, and those whose rest does. */
 const waitingIn = (state: EditorState) => pendingIn(state).texts.filter(isWaiting);
-/** Those that are left out when the document is saved. */
+/** Those that are left out, or without their rest, when the document is saved. */
 const unsavedIn = (state: EditorState) =>
   waitingIn(state).filter((text) => text.isAccepted || isRewriting(text));
 
@@ -432,7 +433,7 @@ export const isAccepted = (state: EditorState, callId: string): boolean =>
 export const isAnyWaiting = (state: EditorState, callId: string): boolean =>
   waitingIn(state).some((text) => text.callId === callId);
 
-/** Accepts a text and removes its marks. With `stepOfParts`, it is the next part of a rewriting in that undo step. */
+/** Makes a text the writer's and closes its frame. With `undoGroupId`, it is the next part in the step of parts. */
 export function closeText({ state, view }: Editor, callId: string, undoGroupId?: string) {
   const { stepOfParts } = pendingIn(state);
   const { tr } = state;
@@ -473,7 +474,10 @@ export function beforeStepOfParts(state: EditorState): { doc: Node; undoGroupId?
   return { doc: withoutMarks(withoutWaiting(state.doc, [...waitingIn(state), ...parts])), undoGroupId };
 }
 
-/** The document to be saved. New text is saved as it grows, with its marks; a rewritten passage stays as it was. */
+/**
+ * The document to be saved. New text is saved as it grows, with its marks. A rewritten passage stays as it was until the
+ * writer has accepted the new one.
+ */
 export const documentToSave = (state: EditorState): Node =>
   withoutMarks(
     withoutWaiting(state.doc, unsavedIn(state)),
@@ -489,8 +493,7 @@ export const holdsPendingText = (state: EditorState): boolean => pendingIn(state
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. The change is made in the
  * document as it is saved: what waits for a decision is taken out before it and put back afterwards. `isUndo` ends the
- * rewriting of a passage that the change concerns, or the writer would not see what they have undone. It also closes the
- * frames of accepted texts that get another beginning or end, because nobody can tell what belongs to them then.
+ * rewriting of a passage that the change concerns, or the writer would not see what they have undone.
  */
 export function externalChange(
   state: EditorState,
@@ -498,48 +501,53 @@ export function externalChange(
   isUndo = false,
 ): Transaction {
   const { tr } = state;
+  const marked = markedIn(state);
   const next = new Transform(state.doc);
-  removeMarks(next, markedIn(state));
-  let closed: PendingText[] = [];
+  removeMarks(next, marked);
+  let closed: readonly PendingText[] = [];
   const changeAndClose = () => {
-    const { doc } = next;
-    const nextStep = next.steps.length;
-    change(next);
-    const mapping = next.mapping.slice(nextStep);
-    const hasNewEdge = ({ from, to }: DocumentRange) => touches(mapping, from) || touches(mapping, to);
-    closed = pendingIn(state).texts.filter(({ callId, isAccepted }) => {
-      const isGone = !wordsOf(next.doc, callId);
-      return isAccepted && (isGone || (isUndo && hasNewEdge(wordsOf(doc, callId)!)));
-    });
+    closed = changeAccepted(next, marked, change, isUndo);
   };
   const isObsolete = (text: PendingText, hasChanged: boolean) =>
     closed.includes(text) || (isUndo && hasChanged);
   const changed = changeAround(next, unsavedIn(state), changeAndClose, isObsolete);
   // Only what differs is replaced, so that the caret and the undo steps within pending texts keep their places.
   replaceChangedParts(tr, next.doc);
-  removeMarks(
-    tr,
-    markedIn(state).filter((text) => !closed.includes(text)),
-  );
+  const open = marked.filter((text) => !closed.includes(text));
+  removeMarks(tr, open);
   // Words that others add behind the caret must not tear the word apart that the writer is typing.
   keepCaret(tr, state, -1);
-  const closedIds = closed.map(({ callId }) => callId);
   const update: PendingChange = ({ texts }) => ({
-    texts: texts.filter(({ callId }) => !closedIds.includes(callId)).map((text) => changed.get(text) ?? text),
+    texts: texts
+      .filter(({ callId }) => open.some((text) => text.callId === callId))
+      .map((text) => changed.get(text) ?? text),
   });
   return tr.setMeta(pendingTexts, update).setMeta('addToHistory', false);
 }
 
-/** Whether a change reaches a position. */
-const touches = ({ maps }: Mapping, position: number): boolean =>
-  maps.some((map, index) => {
-    const present = maps.slice(0, index).reduce((mapped, earlier) => earlier.map(mapped), position);
-    let isTouched = false;
-    map.forEach((from, to) => {
-      isTouched ||= from <= present && present <= to;
-    });
-    return isTouched;
+/**
+ * Changes a document. Returns the accepted texts whose frames close: those that are gone, and those that have got another
+ * beginning or end by an undo, because nobody can tell what belongs to them then.
+ */
+function changeAccepted(
+  tr: Transform,
+  texts: readonly PendingText[],
+  change: (tr: Transform) => void,
+  isUndo: boolean,
+): PendingText[] {
+  const { doc } = tr;
+  const nextStep = tr.steps.length;
+  change(tr);
+  const mapping = tr.mapping.slice(nextStep);
+  const ranges = changedRanges({ mapping, doc: tr.doc });
+  const isChangedAt = (position: number) =>
+    ranges.some(({ from, to }) => from <= mapping.map(position) && mapping.map(position) <= to);
+  return texts.filter(({ callId, isAccepted }) => {
+    const words = wordsOf(doc, callId);
+    const isGone = !words || !wordsOf(tr.doc, callId);
+    return isAccepted && (isGone || (isUndo && (isChangedAt(words.from) || isChangedAt(words.to))));
   });
+}
 
 /** Accepts text of a model that was still pending when the document was last closed. */
 export function acceptOldTexts({ state, view }: Editor) {

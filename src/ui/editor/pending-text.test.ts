@@ -426,6 +426,34 @@ test('any text in place of any passage leaves all other words, and no trace when
   }
 });
 
+test('what a model adds to an accepted text can be removed whole, wherever the writer has changed that', () => {
+  for (let seed = 1; seed <= Number(process.env.SEEDS ?? 100); seed++) {
+    const random = createRandom(seed);
+    const { below, pick } = random;
+    const tr = new Transform(randomScene(random));
+    const before = tr.doc;
+    const [from, to] = [pick(placesForText(before)), pick(placesForText(before))].sort((a, b) => a - b);
+    const answer = pick(randomAnswers);
+    const begun = written(answer.slice(0, Math.ceil(answer.length / 2)));
+    if (!begun) continue;
+    let text: PendingText = {
+      ...beginText(tr, withoutOuterBlanks(before, { from: from!, to: to! }), 'call', begun),
+      isAccepted: true,
+    };
+    const last = piecesOf(tr.doc, 'call').at(-1)!;
+    if (below(2)) tr.insert(last.from + 1, schema.text('+', tr.doc.resolve(last.from + 1).marks()));
+    else if (last.to - last.from > 2) tr.delete(last.to - 2, last.to);
+    const accepted = tr.doc;
+    for (const length of [answer.length - 2, answer.length]) {
+      text = continueText(tr, text, written(answer.slice(0, length))!);
+      tr.doc.check();
+      expect([seed, withoutWaiting(tr.doc, [text]).toJSON()]).toEqual([seed, accepted.toJSON()]);
+    }
+    restoreOriginal(tr, text);
+    expect([seed, tr.doc.toJSON()]).toEqual([seed, before.toJSON()]);
+  }
+});
+
 /** The words that models may read. */
 function visibleWords(doc: Node): string[] {
   const words: string[] = [];

@@ -8,14 +8,14 @@ import { difference, replacePassage } from './replaced-passage';
 import { changedRanges, type DocumentRange } from './transactions';
 
 /**
- * A text that a model has written into a document, until its frame closes. Only the marks on its words tell where it is,
- * because an undo can bring them back.
+ * A text that a model has written into a document, as long as its frame is open. Only the marks on its words tell where it
+ * is, because an undo can bring them back.
  */
 export interface PendingText {
   callId: string;
-  /** Set when it is the writer's, apart from `rest`. It stays marked, because they can still discard it. */
+  /** Set when it is the writer's, apart from its rest. They can still discard all of it. */
   isAccepted?: boolean;
-  /** Removes what the model has added since the writer has accepted the text. */
+  /** The step that removes the rest: the words that the model has added since the text was accepted. */
   rest?: ReplaceStep;
   /** Whether it was put into a hidden section, because the writer had hidden a part of the replaced content. */
   isBegunHidden: boolean;
@@ -89,9 +89,6 @@ export function wordsOf(doc: Node, callId: string): DocumentRange | undefined {
   return pieces[0] && { from: pieces[0].from, to: pieces.at(-1)!.to };
 }
 
-/** The document without what a model has added since the writer has accepted its text. */
-const withoutRest = (doc: Node, { rest }: PendingText): Node => rest?.apply(doc).doc ?? doc;
-
 /** Moves the rest of a text with the words around it. */
 export function mapRest(text: PendingText, mapping: Mappable): PendingText {
   const rest = text.rest?.map(mapping) as ReplaceStep | null | undefined;
@@ -101,7 +98,7 @@ export function mapRest(text: PendingText, mapping: Mappable): PendingText {
 /** Whether any words of a text wait for the writer's decision. */
 export const isWaiting = ({ isAccepted, rest }: PendingText): boolean => !isAccepted || rest !== undefined;
 
-/** Whether the writer has changed the text, and the model will go on behind what they type at its end. */
+/** Whether the writer goes on in the text itself when they type at its end, and not behind what the model is writing. */
 export const isContinuedByWriter = ({ isAccepted, isGrowing, rest }: PendingText): boolean =>
   isAccepted === true && isGrowing && !rest;
 
@@ -205,7 +202,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   if (text.isAccepted || isChanged(doc, text)) {
     const step = continueChangedText(doc, text, written);
     if (!step) return text;
-    const accepted = withoutRest(doc, text);
+    const accepted = text.isAccepted && withoutWaiting(doc, [text]);
     tr.step(step);
     // The step can end behind the blocks that the place ends in. The original content then does so too.
     const end = Math.max(place.to, step.to);
@@ -214,7 +211,7 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
     const original = new Slice(content, openStart, Math.max(openEnd - closed, 0));
     const to = end + tr.doc.content.size - doc.content.size;
     const ways = waysIn(tr.doc, callId, { from: place.from, to });
-    const rest = text.isAccepted ? difference(tr.doc, accepted, doc.content.size - end) : undefined;
+    const rest = accepted ? difference(tr.doc, accepted, doc.content.size - end) : undefined;
     return { ...text, original, written, ways, rest };
   }
   // The text is put in place anew, but the document only changes from the first difference on.

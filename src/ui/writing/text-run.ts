@@ -30,7 +30,7 @@ import { announce } from '../kit/window-events';
 import { addRun, removeRun, runAt, runsChanged } from './runs';
 
 export interface TextRunState {
-  /** In the phase `over` the text is complete or stopped, and waits for the writer's decision. */
+  /** In the phase `over` the text is complete or stopped, and its frame waits for the writer's decision. */
   phase: 'waiting' | 'writing' | 'over' | 'failed';
   words: number;
   reasoning: string;
@@ -209,7 +209,7 @@ export class TextRun {
     if (callId === this.callId) this.acceptWaiting();
   };
 
-  /** Makes all words so far the writer's, while the frame stays open. */
+  /** Makes all words so far the writer's. The frame stays open, so that they can still discard them. */
   private acceptWaiting() {
     this.asStep(() => acceptText(this.editor!, this.callId));
   }
@@ -236,6 +236,7 @@ export class TextRun {
   private withdraw() {
     this.text = '';
     this.drawnLength = 0;
+    this.undoGroupId = undefined;
     const place = this.removeFromEditor(true);
     if (place) this.awaitAt(place);
     this.set({ words: 0 });
