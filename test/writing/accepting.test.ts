@@ -382,6 +382,51 @@ test('words that the writer has dragged out of prose stay when they discard the 
   await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
+test.each<[when: string, change: () => Promise<unknown>]>([
+  ['of its words goes', async () => dragFrom(await select('The river'), await behind('Morning'))],
+  [
+    'and a mistake in another scene are corrected together',
+    async () => {
+      await expect.poll(() => page.$$('.grammar-check-finding'), patience).toHaveLength(2);
+      await page.locator('.grammar-check-finding').click();
+      await page.locator('[data-testid=writing-check-contextual-action]').click();
+    },
+  ],
+])(
+  'undo takes back first the change of two scenes, then the prose that it has accepted: one %s',
+  async (_, change) => {
+    const scene = await open(paragraph('It was late.', 'a'), beat('accepted'));
+    const novelId = await openNovelId();
+    await call('novelPreferences.save', { novelId, spellcheckSettings: { grammarCheckEnabled: true } });
+    const { chapterId } = await call<Scene>('scenes.getOne', scene);
+    const { id: other } = await call<Scene>('scenes.create', { chapterId });
+    const content = { type: 'doc', content: [paragraph('Morning came. He could of gone.', 'b')] };
+    await call('scenes.update', other, { content });
+    // The page reads the settings and both texts.
+    await program.go('/settings');
+    await page.goBack();
+    await page.waitForSelector(`${textIn(other)} ::-p-text(Morning)`);
+    models.setting.play = () => ({ text: 'The river rose. They could of stayed.' });
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    models.setting.play = quickly.play;
+    const texts = () => Promise.all([scene, other].map(shown));
+    const before = await texts();
+    await change();
+    await expect.poll(texts, patience).not.toEqual(before);
+    const after = await texts();
+    for (const [press, expected] of [
+      [undo, before],
+      [undo, ['It was late.', before[1]]],
+      [redo, before],
+      [redo, after],
+    ] as const) {
+      await press();
+      await expect.poll(texts, patience).toEqual(expected);
+    }
+  },
+);
+
 test('after accepting the prose of a beat the caret is below it', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('entered'), paragraph('Morning.', 'b'));
   await putCaretAfter(scene, 'take the boat.');

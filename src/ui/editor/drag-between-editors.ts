@@ -1,11 +1,10 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
-import { closeHistory, undo } from '@tiptap/pm/history';
-import { type EditorState, NodeSelection } from '@tiptap/pm/state';
+import { closeHistory } from '@tiptap/pm/history';
+import { NodeSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { DragEvent } from 'react';
 import { announce } from '../kit/window-events';
-import { documentJson, forgetHistory } from './editor-value';
-import { acceptedDocument } from './pending-text-plugin';
+import { forgetHistory, textBeforeLastStep } from './editor-value';
 import { pluginExtension } from './plugin-extension';
 
 /** The editor in which the current drag began. */
@@ -60,7 +59,6 @@ function keepOutOfFields(event: globalThis.DragEvent) {
 for (const name of ['dragover', 'drop'] as const) globalThis.window?.addEventListener(name, keepOutOfFields);
 
 const editorOf = ({ dom }: EditorView) => (dom as TiptapEditorHTMLElement).editor!;
-const textOf = (state: EditorState) => documentJson(acceptedDocument(state));
 
 /**
  * Dragging text into another editor moves it there. With Ctrl or Alt it is copied. Both halves of the move are one undo
@@ -92,19 +90,19 @@ export const DragBetweenEditors = pluginExtension('dragBetweenEditors', () => ({
       const [giving, taking] = [editorOf(from), editorOf(target)];
       // Words typed in the target become a step of the story first, because its editor forgets its own steps.
       taking.emit('keepStep', { editor: taking });
-      const before = target.state;
+      const { doc } = target.state;
       // The microtask runs after the drop, when the target has either taken the text or refused it.
       queueMicrotask(() => {
         from.dragging = null;
-        if (target.state.doc === before.doc) return;
+        if (target.state.doc === doc) return;
+        const textsBefore = new Map([[taking, textBeforeLastStep(taking)]]);
         forgetHistory(taking);
         const removal = closeHistory(from.state.tr);
         removal.deleteRange(dragged.from, dragged.to);
         from.dispatch(removal);
         // The prose of a dragged beat stays where it was, and is accepted in a microtask too.
         queueMicrotask(() => {
-          const textsBefore = new Map([[taking, textOf(before)]]);
-          undo(from.state, (back) => textsBefore.set(giving, textOf(from.state.apply(back))));
+          textsBefore.set(giving, textBeforeLastStep(giving));
           forgetHistory(giving);
           announce('tamberlyn:textsChangedTogether', { undoGroupId: crypto.randomUUID(), textsBefore });
         });

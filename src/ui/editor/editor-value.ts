@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core';
+import { undo } from '@tiptap/pm/history';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
 import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
 import {
@@ -11,7 +12,7 @@ import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { isHistory, setUndrawnState } from '../kit/library-internals';
 import { idTransaction } from './block-ids';
-import { asShownIn, documentToSave, externalChange } from './pending-text-plugin';
+import { acceptedDocument, asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
 export type EditorValue = EditorDocument | string | null | undefined;
@@ -106,6 +107,15 @@ export function forgetHistory(editor: Editor) {
   const withoutHistory = plugins.filter((plugin) => !isHistory(plugin));
   setUndrawnState(view, state.reconfigure({ plugins: withoutHistory }).reconfigure({ plugins }));
   editor.emit('forget', { editor });
+}
+
+/** The text before the last step of an editor. It includes a model's text that this step has accepted. */
+export function textBeforeLastStep({ state }: Editor): EditorDocument {
+  let before = state;
+  undo(state, (back) => {
+    before = state.apply(back);
+  });
+  return documentJson(acceptedDocument(before));
 }
 
 const jsonCache = new WeakMap<Node, DocumentNode>();

@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core';
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { documentJson, forgetHistory } from '../editor/editor-value';
-import { acceptedDocument, endRewritingInParts } from '../editor/pending-text-plugin';
+import { forgetHistory, textBeforeLastStep } from '../editor/editor-value';
+import { endRewritingInParts } from '../editor/pending-text-plugin';
 import { announce } from '../kit/window-events';
 import { textsToStepThrough } from './finding-navigation';
 import { replaceFindings } from './replace-findings';
@@ -72,7 +72,7 @@ export function changeAll(places: AlikeFindings['places'], settings?: Spellcheck
     replaceFindings(checker.editor, changes);
     if (isOneText) continue;
     endRewritingInParts(checker.editor);
-    textsBefore.set(checker.editor, documentJson(acceptedDocument(state)));
+    textsBefore.set(checker.editor, textBeforeLastStep(checker.editor));
     // The story undoes all scenes together. An editor that still knew the change could undo it in one of them alone.
     forgetHistory(checker.editor);
   }
