@@ -40,6 +40,10 @@ beforeAll(async () => {
   };
   ids.conversationId = chat.data.conversation.id;
   ids.sceneId = await create('scenes', { chapterId: ids.chapterId, subtitle: 'Arrival' });
+  // After a start, every file arrives anew. Late ones may move what is there already.
+  const session = await program.page.createCDPSession();
+  await session.send('Network.enable');
+  await session.send('Network.setCacheDisabled', { cacheDisabled: true });
 });
 afterAll(() => program?.stop());
 
@@ -154,14 +158,19 @@ test('a long title of an act takes one line in the menu of the manuscript', asyn
 test('a font that loads late does not move controls', async () => {
   const { browser } = program.program.desktop.connection;
   const { send } = browser;
+  let lateFonts = 0;
   const sendFontsLate = async (...[method, params]: Parameters<typeof send>) => {
     const isFont = method === 'Fetch.fulfillRequest' && JSON.stringify(params).includes('font/woff2');
-    if (isFont) await new Promise((resolve) => setTimeout(resolve, 300));
+    if (isFont) {
+      lateFonts += 1;
+      await new Promise((resolve) => setTimeout(resolve, 300));
+    }
     return send(method, params);
   };
   const spy = vi.spyOn(browser, 'send').mockImplementation(sendFontsLate as typeof send);
   onTestFinished(() => spy.mockRestore());
   await startAt('/novels', looks[1]!);
+  expect(lateFonts).not.toBe(0);
   expect((await layoutShift(program.page)).controls).toEqual([]);
 });
 

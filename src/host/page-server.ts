@@ -27,6 +27,12 @@ interface PageFile {
 /** The origin of all pages. Requests to it never leave the machine: the program answers them. */
 export const ORIGIN = 'https://tamberlyn.localhost';
 
+/**
+ * Built files have a hash of their content in their names, so they never change. A page that loads again has them in its
+ * memory, scripts already compiled.
+ */
+const lasting = { 'Cache-Control': 'max-age=31536000, immutable' };
+
 interface ServerOptions {
   pageFolder: string;
   /** Headers of every response. */
@@ -49,7 +55,11 @@ export async function servePages(browser: Session, options: ServerOptions) {
       ? browser.send('Fetch.fulfillRequest', {
           requestId,
           responseCode: 200,
-          responseHeaders: headerList({ ...options.headers, 'Content-Type': file.type }),
+          responseHeaders: headerList({
+            ...options.headers,
+            'Content-Type': file.type,
+            ...(new URL(request.url).pathname.startsWith('/assets/') && lasting),
+          }),
           body: file.content.toString('base64'),
         })
       : browser.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import { afterAll, expect, test } from 'vitest';
 import { docToPlainText, type EditorDocument } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
@@ -22,6 +23,14 @@ async function logOut(
   for (const pid of processes) process.kill(pid, 'SIGTERM');
   await program.ended;
   await stop();
+}
+
+/** Reads a table of the closed database. */
+function readTable(table: string) {
+  const sqlite = new Sqlite(join(dataDir, 'app.db'));
+  const rows = sqlite.prepare(`select * from ${table}`).all() as Record<string, string>[];
+  sqlite.close();
+  return rows;
 }
 
 test('text typed right before a logout is saved and can be undone', async () => {
@@ -78,10 +87,8 @@ test('text typed in the lore right before a logout is saved', async () => {
   await page.keyboard.type('She rows agai');
   await logOut(started, processes);
 
-  const next = await startForTest({ scripted: false, dataDir });
-  const { data: entry } = (await next.call('loreEntries.getOne', mara.id)) as { data: LoreEntry };
-  await next.stop();
-  expect(docToPlainText(entry.description)).toBe('She rows agai');
+  const entry = readTable('lore_entries').find(({ id }) => id === mara.id)!;
+  expect(docToPlainText(JSON.parse(entry.description!))).toBe('She rows agai');
 });
 
 test('an entry that was just created is kept after a logout', async () => {
@@ -98,11 +105,7 @@ test('an entry that was just created is kept after a logout', async () => {
   await page.keyboard.type('Old To');
   await logOut(started, processes);
 
-  const next = await startForTest({ scripted: false, dataDir });
-  const { data: entries } = (await next.call('loreEntries.getList', { filter: { novelId: novel.id } })) as {
-    data: LoreEntry[];
-  };
-  await next.stop();
+  const entries = readTable('lore_entries').filter(({ novel_id }) => novel_id === novel.id);
   expect(entries.map(({ name, type }) => [name, type])).toEqual([['Old To', 'character']]);
 });
 
@@ -121,15 +124,8 @@ test('a note that was renamed right before a logout keeps its name', async () =>
   await page.keyboard.type('ats and oar');
   await logOut(started, processes);
 
-  const next = await startForTest({ scripted: false, dataDir });
-  const { data: found } = (await next.call('notes.getOne', note.id)) as { data: Note };
-  await next.stop();
-  expect(found.name).toBe('Boats and oar');
+  expect(readTable('notes').find(({ id }) => id === note.id)!.name).toBe('Boats and oar');
 });
-
-interface Records {
-  data: Record<string, string>[];
-}
 
 test.each([
   ['a novel', 'novels', 'title', (id: string) => `/novels/${id}/settings/meta`, 'input[name=title]'],
@@ -137,7 +133,7 @@ test.each([
   ['a language', 'languages', 'name', () => '/settings', '[data-language-id] input'],
 ])(
   'letters typed in the name of %s right before a logout are saved',
-  async (_, area, name, pageFor, field) => {
+  async (_, table, name, pageFor, field) => {
     const started = await startForTest({ scripted: false, dataDir });
     const { page, call, go } = started;
     const { data: novel } = (await call('novels.create', { title: 'The Lock' })) as { data: { id: string } };
@@ -148,10 +144,7 @@ test.each([
     await page.keyboard.type(' Keepe');
     await logOut(started, processes);
 
-    const next = await startForTest({ scripted: false, dataDir });
-    const { data: found } = (await next.call(`${area}.getList`, {})) as Records;
-    await next.stop();
-    expect(found.map((record) => record[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
+    expect(readTable(table).map((row) => row[name])).toContainEqual(expect.stringMatching(/ Keepe$/));
   },
 );
 

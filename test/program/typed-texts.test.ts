@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Locator } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { unlockProfile } from '#host';
 import { storeLongChat } from '../support/long-chat';
 import { startToKill } from '../support/start-to-kill';
@@ -26,75 +26,112 @@ afterAll(async () => {
   rmSync(dataDir, { recursive: true, force: true });
 });
 
+interface Kind {
+  /** The page of the text, and what the writer presses there to open its field. */
+  path: () => string;
+  field: string;
+  pressed?: string[];
+}
+
 const manuscript = () => `${novel}/manuscript/all`;
 const lore = () => `${novel}/lore`;
-const chats = () => '/novels/novel/manuscript/all';
-const openEntry = 'main ::-p-text(Mara)';
-const openChat = 'aside [aria-label=Chat]';
+const openEntry = ['aside [aria-label="Lore Book"]', 'main ::-p-text(Mara)'];
+const inDatabase: Record<string, Kind> = {
+  'a scene': { path: manuscript, field: '.scene-text p::-p-text(Low tide)' },
+  'the instruction of a beat': { path: manuscript, field: '.scene-text p::-p-text(no dialogue)' },
+  'the title of a section': { path: manuscript, field: '[aria-label="Section title"]' },
+  'the title of a chapter': { path: manuscript, field: '[aria-label="Chapter title"]' },
+  'a subtitle': { path: manuscript, field: '[aria-label="Scene subtitle"]' },
+  'a summary': { path: manuscript, field: '.scene-summary [role=textbox]' },
+  'a note': {
+    path: manuscript,
+    field: '[role=textbox] p::-p-text(Two of them)',
+    pressed: ['aside [aria-label="Note Book"]', 'aside ::-p-text(Oars)'],
+  },
+  'the description of an entry': { path: lore, field: '[aria-label=Description]', pressed: openEntry },
+  'a detail of an entry': { path: lore, field: '[aria-label="Home line input"]', pressed: openEntry },
+  'a prompt': {
+    path: () => '/prompts',
+    field: '[aria-label=User]',
+    pressed: ['main [data-stop]', '[role=tab]::-p-text(Instructions)'],
+  },
+  'the title of a novel': { path: () => `${novel}/settings/meta`, field: 'input[name=title]' },
+  'a label': { path: () => `${novel}/settings/labels`, field: '[data-label-id] input' },
+};
 
-/** Each kind of text with its page and its field, and what the writer presses there to open the field. */
-test.each<[kind: string, page: () => string, field: string, ...pressed: string[]]>([
-  ['a scene', manuscript, '.scene-text p::-p-text(Low tide)'],
-  ['the instruction of a beat', manuscript, '.scene-text p::-p-text(no dialogue)'],
-  ['the title of a section', manuscript, '[aria-label="Section title"]'],
-  ['the title of a chapter', manuscript, '[aria-label="Chapter title"]'],
-  ['a subtitle', manuscript, '[aria-label="Scene subtitle"]'],
-  ['a summary', manuscript, '.scene-summary [role=textbox]'],
-  ['the description of an entry', lore, '[aria-label=Description]', openEntry],
-  ['a detail of an entry', lore, '[aria-label="Home line input"]', openEntry],
-  [
-    'a note',
-    manuscript,
-    '[role=textbox] p::-p-text(Two of them)',
-    'aside [aria-label="Note Book"]',
-    'aside ::-p-text(Oars)',
-  ],
-  [
-    'a prompt',
-    () => '/prompts',
-    '[aria-label=User]',
-    'main [data-stop]',
-    '[role=tab]::-p-text(Instructions)',
-  ],
-  ['the title of a novel', () => `${novel}/settings/meta`, 'input[name=title]'],
-  ['a label', () => `${novel}/settings/labels`, '[data-label-id] input'],
-  [
-    'a question that was not sent',
-    chats,
-    'aside:has([aria-label="Send chat message"]) [role=textbox]',
-    openChat,
-  ],
-  [
-    'a reply that is being edited',
-    chats,
-    '[aria-label="Editing assistant reply"]',
-    openChat,
-    '[aria-label="Edit this reply"]',
-  ],
-])(
+const chat = () => '/novels/novel/manuscript/all';
+const openChat = 'aside [aria-label=Chat]';
+const inBrowser: Record<string, Kind> = {
+  'a question that was not sent': {
+    path: chat,
+    field: 'aside:has([aria-label="Send chat message"]) [role=textbox]',
+    pressed: [openChat],
+  },
+  'a reply that is being edited': {
+    path: chat,
+    field: '[aria-label="Editing assistant reply"]',
+    pressed: [openChat, '[aria-label="Edit this reply"]'],
+  },
+};
+
+async function open({ path, field, pressed = [] }: Kind) {
+  const { page } = program;
+  await page.setViewport({ width: 1400, height: 1000 });
+  await page.waitForSelector('#main-content');
+  await page.evaluate((route) => {
+    location.hash = route;
+  }, path());
+  const text = page.locator(field);
+  // The field may be open already, as a reply that is still being edited.
+  for (const control of pressed) await Locator.race([text, page.locator(control)]).click();
+  return text;
+}
+
+async function typeIn(kind: Kind, words: string) {
+  await (await open(kind)).click();
+  await program.page.keyboard.press('End');
+  await program.page.keyboard.type(words, { delay: 30 });
+}
+
+async function restart() {
+  await program.kill();
+  program = await startToKill(dataDir);
+}
+
+const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ');
+
+async function read(kind: Kind) {
+  const text = (await open(kind)).map(
+    (element) => (element as HTMLInputElement).value ?? element.textContent,
+  );
+  return withPlainSpaces(await text.wait());
+}
+
+test('each text is in the database three seconds after the last letter, and on its page after a kill', async () => {
+  const story = openStory(program);
+  const typed = Object.entries(inDatabase).map(([name, kind], index) => ({
+    name,
+    kind,
+    words: ` The river rose ${index} feet`,
+  }));
+  const isStored = (words: string) => withPlainSpaces(JSON.stringify(story.read())).includes(words);
+  for (const { name, kind, words } of typed) {
+    await typeIn(kind, words);
+    // The writer stays in the field meanwhile, since leaving it would save the text.
+    await vi.waitFor(() => expect(isStored(words), name).toBe(true), { timeout: 3000 });
+  }
+  story.close();
+  await restart();
+  for (const { name, kind, words } of typed) expect(await read(kind), name).toContain(words);
+}, 300_000);
+
+test.each(Object.entries(inBrowser))(
   '%s has every word that was typed until three seconds before a kill',
-  async (_, path, field, ...pressed) => {
-    const open = async () => {
-      const { page } = program;
-      await page.setViewport({ width: 1400, height: 1000 });
-      await page.waitForSelector('#main-content');
-      await page.evaluate((route) => {
-        location.hash = route;
-      }, path());
-      const text = page.locator(field);
-      // The field may be open already, as a reply that is still being edited.
-      for (const control of pressed) await Locator.race([text, page.locator(control)]).click();
-      return text;
-    };
-    const typed = ' The river rose all night';
-    await (await open()).click();
-    await program.page.keyboard.press('End');
-    await program.page.keyboard.type(typed, { delay: 30 });
+  async (_, kind) => {
+    const words = ' The river rose all night';
+    await typeIn(kind, words);
     await wait(3000);
-    await program.kill();
-    program = await startToKill(dataDir);
-    const text = await open();
-    const read = text.map((element) => (element as HTMLInputElement).value ?? element.textContent);
-    expect((await read.wait()).replaceAll('\u00a0', ' ')).toContain(typed);
+    await restart();
+    expect(await read(kind)).toContain(words);
   },
 );
