@@ -1,6 +1,6 @@
 import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
-import { GOING_IN_CIRCLES, IncompleteAnswerError } from './errors/service-error';
+import { GOING_IN_CIRCLES, IncompleteAnswerError, parseJson } from './errors/service-error';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
 import { MAX_ANSWER_LENGTH, type RunReport } from './run-report';
 
@@ -11,7 +11,7 @@ const MAX_SAME_CALLS = 30;
 
 type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
-/** A tool call as the model wrote it. */
+/** A tool call as the model wrote it. Many servers pass its parameters on as a text of JSON. */
 export interface ToolCall {
   id: string;
   name: string;
@@ -63,8 +63,11 @@ export class RunTools {
    * Runs a call and returns the text for the model, which is the reason when it failed. Throws when the run was
    * cancelled.
    */
-  async call({ id, name, parameters }: ToolCall): Promise<ToolResult> {
+  async call(call: ToolCall): Promise<ToolResult> {
     this.signal.throwIfAborted();
+    const { id, name, parameters: written } = call;
+    const parameters = typeof written === 'string' ? parseJson(written || '{}') : written;
+    if (parameters === undefined) return this.fail(call, 'The arguments are no valid JSON.');
     if (isTooDeep(parameters))
       return this.fail({ id, name, parameters: null }, 'The parameters are nested too deeply.');
     // The length limit of an answer counts only parameters that are streamed.

@@ -629,6 +629,13 @@ test('a model may quote tags of reasoning that it has read in the story', async 
   ).toBe(text);
 });
 
+test('reasoning that stands in an earlier answer of a chat does not let the next one keep its own', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.play = () => ({ text: 'Hm.</think>Yes.' });
+  const earlier: LlmMessage = { role: 'assistant', content: 'I plan.</think>Hello.' };
+  expect((await run({}, {}, [...question, earlier, question[1]!])).answer).toBe('Yes.');
+});
+
 test('reasoning that began in the prompt leaves the answer, and is recognized at once the next time', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = () => ({ text: 'Hm.</think>Yes.' });
@@ -772,6 +779,21 @@ test.each([true, false])(
     );
   },
 );
+
+test('a server of Ollama’s form may leave out what is empty and write parameters as text', async () => {
+  await connections.create(models.connection('ollama'));
+  models.setting.isCompatible = true;
+  models.setting.play = ({ messages }) =>
+    messages.length > 3
+      ? { text: messages.map(({ role, content }) => `${role}: ${content}`).join('|') }
+      : { calls: [{ name: 'ask', arguments: { name: 'Ann' } }] };
+  const { answer, error } = await run(
+    {},
+    toolbox(async (_, { parameters }) => parameters),
+  );
+  expect(error).toBeUndefined();
+  expect(answer).toBe('system: Be brief.|user: Who goes there?|assistant: |tool: {"name":"Ann"}');
+});
 
 test('a tool call that the validation refuses does not run, and the model gets the reason', async () => {
   await connections.create(models.connection('ollama'));

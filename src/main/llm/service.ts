@@ -164,7 +164,8 @@ class ConnectedLlmService implements LlmService {
     const client = await clientFor(connection.providerKey);
     const [plugin] = wantsTools && traits.supportsTools !== false ? plugins : [];
     const tools = plugin ? await RunTools.open(plugin, report, signal, toolExecutionValidation) : null;
-    for (const { content } of messages) report.read(content);
+    // Tags in the model's own answers are no quotes: older versions stored its reasoning with them.
+    for (const { role, content } of messages) if (role !== 'assistant') report.read(content);
     const generate = (ordered: LlmMessage[]) => {
       log.trace('Outbound LLM messages.', { ...origin, messages: ordered });
       return client.generate({ messages: ordered, runtime, opts: runOptions, tools, isStreaming, report });

@@ -16,7 +16,7 @@ export async function answerOllamaChat(
   response: ServerResponse,
   setting: Setting,
 ) {
-  const { fault, abilities, contextLength } = setting;
+  const { fault, abilities, contextLength, isCompatible } = setting;
   if (tools.length && !abilities.includes('tools')) {
     const error = `registry.ollama.ai/library/${model} does not support tools`;
     return response.writeHead(400).end(JSON.stringify({ error }));
@@ -28,7 +28,10 @@ export async function answerOllamaChat(
   const { text = '', reasoning = '', calls = [], refusal } = answerTo(question, setting);
   if (refusal) return response.writeHead(refusal.status).end(JSON.stringify({ error: refusal.message }));
 
-  const tool_calls = calls.map((call) => ({ function: call }));
+  const tool_calls = calls.map(({ name, arguments: parameters }) => ({
+    function: { name, arguments: isCompatible ? JSON.stringify(parameters) : parameters },
+  }));
+  const none = isCompatible ? null : '';
   const counts = { done: true, done_reason: 'stop', prompt_eval_count: 7, eval_count: 5 };
   if (!stream) {
     const message = { role: 'assistant', content: text, thinking: reasoning, tool_calls };
@@ -38,7 +41,7 @@ export async function answerOllamaChat(
     ...inPieces(reasoning).map((thinking) => ({ content: '', thinking })),
     ...inPieces(text).map((content) => ({ content })),
     // Each tool call has its own line.
-    ...tool_calls.map((call) => ({ content: '', tool_calls: [call] })),
+    ...tool_calls.map((call) => ({ content: none, tool_calls: [call] })),
   ];
   for (const piece of pieces) {
     await wait(setting.pace);
@@ -46,5 +49,6 @@ export async function answerOllamaChat(
     response.write(`${line}\n`);
     if (endsEarly(response, fault, line)) return;
   }
-  response.end(`${JSON.stringify({ model, message: { role: 'assistant', content: '' }, ...counts })}\n`);
+  const message = isCompatible ? undefined : { role: 'assistant', content: '' };
+  response.end(`${JSON.stringify({ model, message, ...counts })}\n`);
 }

@@ -59,8 +59,9 @@ export interface Setting {
   /** Whether the chat template of the models knows system messages. */
   hasSystemRole: boolean;
   /**
-   * Whether another maker's server answers in place of OpenAI's. It keeps no responses to which a request could refer, and
-   * sends the reasoning itself, not a summary.
+   * Whether servers of other makers answer in place of OpenAI's and Ollama's. The first keeps no responses to which a
+   * request could refer, and sends the reasoning itself, not a summary. The second writes the parameters of a call as text,
+   * null in place of an empty text, and no message beside its last numbers.
    */
   isCompatible: boolean;
 }

@@ -77,6 +77,13 @@ test.each<[string, ProviderKey, unknown, LlmErrorKind, string]>([
     'Model loading was stopped. Requires 9 GB.',
   ],
   [
+    'a server that is still loading its model',
+    'openai',
+    { status: 503, error: { message: 'Loading model' } },
+    'unknown',
+    'AI generation failed on OpenAI. Check the provider and try again. Loading model',
+  ],
+  [
     'too little memory comes before "unloaded"',
     'ollama',
     'Model has been unloaded: out of memory',

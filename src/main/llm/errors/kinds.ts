@@ -62,6 +62,7 @@ const PHRASES: [LlmErrorKind, string[]][] = [
 ];
 
 export function classifyProviderError(error: unknown): LlmErrorKind {
-  const text = onOneLine(stripAnsiColors(collectErrorTexts(error).join('\n'))).toLowerCase();
-  return PHRASES.find(([, phrases]) => phrases.some((phrase) => text.includes(phrase)))?.[0] ?? 'unknown';
+  const texts = collectErrorTexts(error).map((text) => onOneLine(stripAnsiColors(text)).toLowerCase());
+  const isSaid = (phrase: string) => texts.some((text) => text.includes(phrase));
+  return PHRASES.find(([, phrases]) => phrases.some(isSaid))?.[0] ?? 'unknown';
 }

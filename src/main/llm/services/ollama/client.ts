@@ -19,7 +19,7 @@ import { contextLengthIn, describeOllamaModel, fetchOllamaModelDetails } from '.
 import { requestOllama } from './server';
 
 interface Call {
-  function: { name: string; arguments?: Record<string, unknown> };
+  function: { name: string; arguments?: unknown };
 }
 
 /** The model's output in one turn. */
@@ -118,7 +118,7 @@ async function ask({ runtime, opts: { signal }, report }: Run, body: object, may
 /** One line of a streamed answer, or a complete one. */
 interface Reply {
   error?: unknown;
-  message?: Partial<TurnResult>;
+  message?: { [Part in keyof TurnResult]?: TurnResult[Part] | null };
   done?: boolean;
   done_reason?: string;
   prompt_eval_count?: number;
@@ -130,11 +130,11 @@ async function readAnswer({ isStreaming, report }: Run, answer: Response): Promi
   for await (const line of isStreaming ? readLines(answer) : [await answer.text()]) {
     if (!line.trim()) continue;
     const reply = readReply(line);
-    const { content = '', thinking = '', tool_calls } = reply.message ?? {};
-    report.reasoning(thinking);
-    report.text(content);
-    turn.content += content;
-    turn.thinking += thinking;
+    const { content, thinking, tool_calls } = reply.message ?? {};
+    report.reasoning(thinking || '');
+    report.text(content || '');
+    turn.content += content || '';
+    turn.thinking += thinking || '';
     if (Array.isArray(tool_calls)) turn.tool_calls.push(...tool_calls.filter((call) => call?.function?.name));
     if (!reply.done) continue;
     const { prompt_eval_count: promptTokens, eval_count: predictedTokens, done_reason: stopReason } = reply;
@@ -147,7 +147,7 @@ async function readAnswer({ isStreaming, report }: Run, answer: Response): Promi
 
 function readReply(line: string): Reply {
   const reply = parseJson(line) as Reply | undefined;
-  if (!reply?.message && !reply?.error) throw new ServiceError(UNKNOWN_FORMAT);
+  if (!reply?.message && !reply?.done && !reply?.error) throw new ServiceError(UNKNOWN_FORMAT);
   if (reply.error) throw new ServiceError(errorTextOf(reply) ?? 'Ollama reports an error.');
   return reply;
 }

@@ -115,12 +115,8 @@ async function runCalls({ output = [] }: Response, { tools }: Run): Promise<Resp
     if (item.type !== 'function_call') continue;
     const { call_id, name, arguments: text } = item;
     const schema = tools.schemas.find((tool) => tool.function.name === name)?.function.parameters;
-    const parameters = parseJson(text || '{}');
-    const call = { id: call_id, name, parameters: parameters ?? text };
-    const answer =
-      parameters === undefined
-        ? tools.fail(call, 'The arguments are no valid JSON.')
-        : await tools.call({ ...call, parameters: withoutForcedNulls(parameters, schema) });
+    const parameters = withoutForcedNulls(parseJson(text) ?? text, schema);
+    const answer = await tools.call({ id: call_id, name, parameters });
     answers.push({ type: 'function_call_output', call_id, output: answer.text });
   }
   return answers;
