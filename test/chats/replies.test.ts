@@ -374,7 +374,6 @@ test('Retry continues a failed reply that has changed the story, and one undo ta
   await page.waitForSelector('aside article::-p-text(Both are noted.)');
   await untilReplied();
   expect((await notes()).sort()).toEqual(['Bell', 'Rope']);
-  await page.screenshot({ path: '/tmp/retry.png' });
   await program.call('undoHistory.undo', { novelId: 'novel' });
   expect(await notes()).toEqual([]);
 });

@@ -9,8 +9,9 @@ import {
 import type { ModelConfig } from '#shared/records/models';
 import type { Database } from '../storage/database';
 import type { BranchTree } from './branch-tree';
-import { isBrokenOff, listCompletedCalls } from './messages-for-model';
+import { isBrokenOff, listEditingCalls } from './messages-for-model';
 import { type ChatStores, readBranchTree } from './stores';
+import type { ChatToolRegistry } from './tools';
 
 type Fork = Omit<ChatBranchInput, 'conversationId'>;
 
@@ -21,7 +22,7 @@ export class ChatForks {
 
   constructor(
     private readonly db: Database,
-    private readonly stores: ChatStores,
+    private readonly stores: ChatStores & { toolRegistry: ChatToolRegistry },
   ) {}
 
   forkFromMessage(messageId: string): ChatBranch {
@@ -45,8 +46,8 @@ export class ChatForks {
   }
 
   /**
-   * Starts a branch for another answer to the same question. An answer that broke off after it had called tools is continued
-   * in its own branch instead, because what it has changed must not be done twice.
+   * Starts a branch for another answer to the same question. An answer that broke off after it had changed the story is
+   * continued in its own branch instead, because the change must not be made twice.
    */
   prepareAssistantRegeneration(messageId: string): ChatRegenerationPlan {
     if (!messageId?.trim()) throw new Error('Missing chat message id.');
@@ -62,7 +63,7 @@ export class ChatForks {
     const isContinued =
       index === history.length - 1 &&
       isBrokenOff(answer) &&
-      listCompletedCalls(this.stores, replyIds).length > 0;
+      listEditingCalls(this.stores, replyIds).length > 0;
     const place = isContinued ? this.showBranch(answer) : this.startRegeneration(question);
     return ChatRegenerationPlan.parse({
       ...place,

@@ -6,14 +6,19 @@ import type { LlmMessage } from '#shared/records/generation';
 import type { Database } from '../storage/database';
 import { undoHistoryTable } from '../storage/schema';
 import { type ChatStores, readBranchTree } from './stores';
+import type { ChatToolRegistry } from './tools';
 
-interface Sources extends ChatStores {
+interface CallSources extends ChatStores {
+  toolRegistry: ChatToolRegistry;
+}
+
+interface Sources extends CallSources {
   db: Database;
 }
 
 /**
- * The messages of a branch as a model reads them. After a reply that broke off, the model is told what it had already done.
- * It would do it again otherwise.
+ * The messages of a branch as a model reads them. After a reply that broke off, the model is told what it had already
+ * changed. It would do it again otherwise.
  */
 export function readMessagesForModel(
   sources: Sources,
@@ -26,7 +31,7 @@ export function readMessagesForModel(
     if (!isBrokenOff(message)) return [{ role, content }];
     const own = tree.ownMessages(message.branchId);
     const question = own.slice(0, own.indexOf(message)).findLast((earlier) => earlier.role === 'user');
-    const calls = listCompletedCalls(sources, [id]);
+    const calls = listEditingCalls(sources, [id]);
     const standing = calls.filter(isStanding(sources.db, undoGroupOf(question)));
     const isLast = index === history.length - 1;
     return calls.length > 0 || isLast
@@ -52,8 +57,11 @@ export function readMessagesForModel(
 export const isBrokenOff = ({ metadataJson }: ChatMessage) =>
   Boolean(metadataJson?.isUnfinished || metadataJson?.isStopped);
 
-export const listCompletedCalls = ({ toolInvocationsModel }: ChatStores, messageId: string[]) =>
-  toolInvocationsModel.list({ messageId }).data.filter(({ status }) => status === 'completed');
+/** The completed calls of some replies that have changed the story. The model can repeat all others. */
+export const listEditingCalls = ({ toolInvocationsModel, toolRegistry }: CallSources, messageId: string[]) =>
+  toolInvocationsModel
+    .list({ messageId })
+    .data.filter(({ status, toolName }) => status === 'completed' && !toolRegistry.get(toolName)?.isReading);
 
 /** The undo step of all changes that the replies to a question make. */
 export const undoGroupOf = (question: ChatMessage | undefined) => `chat_message:${question?.id}`;

@@ -20,6 +20,7 @@ import { type ChatPrompts, insertContextPackBeforeLatestUser } from './chat-prom
 import { resolveGenerationInfo } from './generation-info';
 import { readMessagesForModel } from './messages-for-model';
 import type { ChatStores } from './stores';
+import type { ChatToolRegistry } from './tools';
 import type { KnownTexts } from './tools/known-texts';
 
 const log = logger.child('CHAT_SERVICE');
@@ -46,6 +47,7 @@ export interface PreparationCollaborators extends ChatStores {
   attachmentRenderer: ChatAttachmentRenderer;
   llmProvidersModel: LlmProvidersModel;
   prompts: ChatPrompts;
+  toolRegistry: ChatToolRegistry;
 }
 
 /** Collects everything that the model needs for its answer. */

@@ -12,13 +12,11 @@ import { logger } from '../storage/logging';
 import { insertContextPackBeforeLatestUser } from './chat-prompts';
 import { readMessagesForModel } from './messages-for-model';
 import { collectAttachments, modelOf, type PreparationCollaborators } from './prepare-run';
-import type { ChatToolRegistry } from './tools';
 
 const log = logger.child('CHAT_SERVICE');
 
 interface Collaborators extends PreparationCollaborators {
   llmService: LlmService;
-  toolRegistry: ChatToolRegistry;
 }
 
 /** The message that the writer is typing, with everything that would be sent along. */

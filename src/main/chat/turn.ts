@@ -17,7 +17,7 @@ import {
 } from './prepare-run';
 import { ChatReply } from './reply';
 import type { ChatSearchIndex } from './search-index';
-import { type ChatToolRegistry, ChatToolsPlugin } from './tools';
+import { ChatToolsPlugin } from './tools';
 
 const log = logger.child('CHAT_SERVICE');
 
@@ -26,7 +26,6 @@ export type ChatStreamCallbacks = RunCallbacks<AnswerPieces>;
 
 export interface TurnCollaborators extends PreparationCollaborators {
   llmService: LlmService;
-  toolRegistry: ChatToolRegistry;
   forks: ChatForks;
   searchIndex: ChatSearchIndex;
   savePages: (deletedIds?: string[]) => Promise<void>;

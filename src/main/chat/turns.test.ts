@@ -225,6 +225,29 @@ test('a continued reply is told what was changed for its question and not undone
   expect(await retry()).toEqual(['Three']);
 });
 
+test('a stopped reply that has only read the story is replaced by another answer, which may read it again', async () => {
+  const tools = openChatTools();
+  service = await startChatService({ handles: tools });
+  for (const tool of tools.registry.list()) service.toolRegistry.register(tool);
+  ids = await service.begin({ novelId: 'novel' });
+  await service.send({ ...ids, text: 'Who is Ann?' }).sent;
+  const call = { params: {}, result: { notes: [] } };
+  service.runs[0]!.onTool!({
+    type: 'tool',
+    id: '1',
+    name: 'get_notes',
+    state: 'completed',
+    call,
+    done: true,
+  });
+  service.runs[0]!.onData({ text: 'Ann is' });
+  service.chat.turns.abort(ids.conversationId);
+  const request = await answerAnew(service.chat.listMessages(ids).data.at(-1)!.id);
+  expect(request.branchId).not.toBe(ids.branchId);
+  await service.send(request).sent;
+  expect(service.runs[1]!.messages).toEqual([{ role: 'user', content: 'Who is Ann?' }]);
+});
+
 test('a question that older versions have stored again after each empty answer is sent once', async () => {
   const { messagesModel } = service.stores;
   for (const role of ['user', 'assistant', 'user'] as const)

@@ -40,6 +40,8 @@ export interface ChatTool {
   description: string;
   inputSchema: z.ZodType;
   toolSchema: ToolSchema;
+  /** True when the tool only reads, so that a call can be repeated. */
+  isReading?: boolean;
   // biome-ignore lint/suspicious/noExplicitAny: the registry hands over what the tool's own schema has let through
   deletedIds?(parameters: any): string[];
   // biome-ignore lint/suspicious/noExplicitAny: as above
@@ -86,7 +88,7 @@ type DefinedTool = (dependencies: ChatToolDependencies) => ChatTool;
 
 /** Defines a tool that only reads. */
 export function readingTool<Input extends z.ZodType>(tool: Definition<Input, ToolCall>): DefinedTool {
-  return defineTool(tool, async (input, call) => tool.run(input, call));
+  return defineTool(tool, async (input, call) => tool.run(input, call), { isReading: true });
 }
 
 /** Defines a tool that writes. Each call is one transaction, so that a failed call changes nothing. */
@@ -129,11 +131,13 @@ const DISPLACED =
 function defineTool<Input extends z.ZodType>(
   { name, description, input, deletedIds }: Omit<Definition<Input, never>, 'run'>,
   execute: (input: z.output<Input>, call: ToolCall) => Promise<unknown>,
+  { isReading = false } = {},
 ): DefinedTool {
   let parameters: JsonSchema | undefined;
   return (dependencies) => ({
     name,
     description,
+    isReading,
     inputSchema: input,
     deletedIds,
     /** Built on first use, so that it does not slow down the start of the program. */
