@@ -384,6 +384,7 @@ test('words that the writer has dragged out of prose stay when they discard the 
 
 test.each<[when: string, change: () => Promise<unknown>]>([
   ['of its words goes', async () => dragFrom(await select('The river'), await behind('Morning'))],
+  ['comes into it', async () => dragFrom(await select('Morning came'), await behind('The river'))],
   [
     'and a mistake in another scene are corrected together',
     async () => {

@@ -79,6 +79,7 @@ const pendingTexts = new PluginKey<PendingState>('pendingTexts');
 type PendingChange = (pending: PendingState) => Partial<PendingState>;
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
 
+const unacceptedIn = (state: EditorState) => pendingIn(state).texts.filter(({ isAccepted }) => !isAccepted);
 /** The texts that wait for the writer's decision, and those whose rest does. */
 const waitingIn = (state: EditorState) => pendingIn(state).texts.filter(isWaiting);
 /** Those that are left out, or without their rest, when the document is saved. */
@@ -479,14 +480,11 @@ export function beforeStepOfParts(state: EditorState): { doc: Node; undoGroupId?
  * writer has accepted the new one.
  */
 export const documentToSave = (state: EditorState): Node =>
-  withoutMarks(
-    withoutWaiting(state.doc, unsavedIn(state)),
-    waitingIn(state).filter(({ isAccepted }) => !isAccepted),
-  );
+  withoutMarks(withoutWaiting(state.doc, unsavedIn(state)), unacceptedIn(state));
 
-/** Removes the marks of texts that are not pending here from a stored document, to compare it with the editor's. */
+/** Removes the marks of texts that do not wait here from a stored document, to compare it with the editor's. */
 export const asShownIn = (state: EditorState, stored: Node): Node =>
-  withoutMarks(stored, pendingIn(state).texts);
+  withoutMarks(stored, unacceptedIn(state));
 
 export const holdsPendingText = (state: EditorState): boolean => pendingIn(state).texts.length > 0;
 
@@ -502,11 +500,13 @@ export function externalChange(
 ): Transaction {
   const { tr } = state;
   const marked = markedIn(state);
+  const unaccepted = unacceptedIn(state);
+  const accepted = marked.filter((text) => !unaccepted.includes(text));
   const next = new Transform(state.doc);
   removeMarks(next, marked);
   let closed: readonly PendingText[] = [];
   const changeAndClose = () => {
-    closed = changeAccepted(next, marked, change, isUndo);
+    closed = changeAccepted(next, accepted, change, isUndo);
   };
   const isObsolete = (text: PendingText, hasChanged: boolean) =>
     closed.includes(text) || (isUndo && hasChanged);
@@ -526,27 +526,34 @@ export function externalChange(
 }
 
 /**
- * Changes a document. Returns the accepted texts whose frames close: those that are gone, and those that have got another
- * beginning or end by an undo, because nobody can tell what belongs to them then.
+ * Changes a document in which the accepted texts have no marks, because the change was made in one without them. Returns the
+ * texts whose frames close: those that are gone, and those that have got another beginning or end by an undo, because nobody
+ * can tell what belongs to them then.
  */
 function changeAccepted(
   tr: Transform,
-  texts: readonly PendingText[],
+  accepted: readonly PendingText[],
   change: (tr: Transform) => void,
   isUndo: boolean,
 ): PendingText[] {
   const { doc } = tr;
+  const places = accepted.map((text) => ({ text, pieces: piecesOf(doc, text.callId) }));
+  for (const { pieces } of places)
+    if (pieces[0]) tr.removeMark(0, doc.content.size, markOfPiece(doc, pieces[0]));
   const nextStep = tr.steps.length;
   change(tr);
   const mapping = tr.mapping.slice(nextStep);
-  const ranges = changedRanges({ mapping, doc: tr.doc });
+  const changed = changedRanges({ mapping, doc: tr.doc });
   const isChangedAt = (position: number) =>
-    ranges.some(({ from, to }) => from <= mapping.map(position) && mapping.map(position) <= to);
-  return texts.filter(({ callId, isAccepted }) => {
-    const words = wordsOf(doc, callId);
-    const isGone = !words || !wordsOf(tr.doc, callId);
-    return isAccepted && (isGone || (isUndo && (isChangedAt(words.from) || isChangedAt(words.to))));
+    changed.some(({ from, to }) => from <= mapping.map(position) && mapping.map(position) <= to);
+  const closed = places.filter(({ pieces }) => {
+    const kept = pieces.map((piece) => [mapping.map(piece.from), mapping.map(piece.to, -1)] as const);
+    const isGone = kept.every(([from, to]) => from >= to);
+    if (isGone || (isUndo && (isChangedAt(pieces[0]!.from) || isChangedAt(pieces.at(-1)!.to)))) return true;
+    for (const [from, to] of kept) if (from < to) tr.addMark(from, to, markOfPiece(doc, pieces[0]!));
+    return false;
   });
+  return closed.map(({ text }) => text);
 }
 
 /** Accepts text of a model that was still pending when the document was last closed. */
