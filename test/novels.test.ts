@@ -330,6 +330,13 @@ describe('a novel with two chapters', () => {
     await go(`/novels/${id}/storyboard`);
     await page.waitForSelector('.scene-card');
     expect(await page.evaluate(() => window.scrollY)).toBe(130);
+    await page.evaluate(() => window.scrollTo(0, 0));
+    await go(`/novels/${id}/settings`);
+    await page.waitForSelector('#title');
+    await page.evaluate(() => window.scrollTo(0, 100));
+    await go(`/novels/${id}/storyboard`);
+    await page.waitForSelector('.scene-card');
+    expect(await page.evaluate(() => window.scrollY)).toBe(0);
     await page.setViewport({ width: 1400, height: 900 });
   });
 

@@ -3,6 +3,7 @@ import { visuallyHidden } from '@mui/utils';
 import { useState } from 'react';
 import { Loading } from 'react-admin';
 import { useTexts } from '../../i18n/use-texts';
+import { useScrollToTop } from '../../kit/frame/scroll-to-top';
 import { LoadFailure, NovelNotFound } from '../../kit/notices/Notices';
 import { ManuscriptToolbar, type StoryboardLayout } from '../../manuscript/ManuscriptToolbar';
 import { useLoreOfNovel } from '../../novel/lore-of-novel';
@@ -28,6 +29,7 @@ function Storyboard({ novel }: { novel: NovelStructure }) {
   const [sceneLayout, onSceneLayoutChange] = useState<StoryboardLayout>('masonry');
   const [chapterLayout, onChapterLayoutChange] = useState<StoryboardLayout>('masonry');
   useSceneTexts();
+  useScrollToTop();
   useScrollPosition(novel.id);
   return (
     <>
