@@ -1,6 +1,6 @@
 import type { ChatConversation } from '#shared/records/chat';
 import { DEFAULT_CHAT_TITLE } from '#shared/records/chat-defaults';
-import type { LlmMessage } from '#shared/records/generation';
+import type { LlmMessage, ReasoningChunk } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { LlmService } from '../llm/generation';
 import { logger } from '../storage/logging';
@@ -79,12 +79,14 @@ export class AutoTitles {
         onData: ({ text }: { text: string }) => {
           answer.text += text;
         },
-        onReasoning: ({ text }: { text: string }) => {
+        onReasoning: ({ text, wasAnswer }: ReasoningChunk) => {
+          if (wasAnswer) answer.text = '';
           answer.reasoning += text;
         },
         onComplete: () => resolve(answer),
-        // A truncated answer may still contain the title.
-        onError: (error: Error) => (answer.text.trim() ? resolve(answer) : reject(error)),
+        // A truncated answer may still contain the title. An answer that holds only reasoning counts as an error too.
+        onError: (error: Error) =>
+          answer.text.trim() || answer.reasoning.trim() ? resolve(answer) : reject(error),
       };
       const options = {
         maxTokens: 120,

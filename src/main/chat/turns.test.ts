@@ -333,13 +333,16 @@ test('a new chat is named after its first answer, unless the writer names it mea
   const title = () => service.stores.conversationsModel.getOne(ids.conversationId)?.title;
   const nameIt = async (answer: string, isCutOff = false) => {
     await eventually(() => expect(service.runs.at(-1)!.structuredOutput?.name).toBe('chat_title'));
-    const { onData, onComplete, onError } = service.runs.at(-1)!;
+    const { onData, onReasoning, onComplete, onError } = service.runs.at(-1)!;
+    const thoughts = { text: 'Title: The Ferryman\n' };
+    onData(thoughts);
+    onReasoning!({ ...thoughts, wasAnswer: true });
     onData({ text: answer });
     if (isCutOff) onError(new Error('The answer was cut off at the limit of the model.'));
     else onComplete();
   };
   await exchange('Who did it?', 'The cook.');
-  await nameIt('{"title": "The Cook"}');
+  await nameIt('Title: The Cook');
   await eventually(() => expect(title()).toBe('The Cook'));
   await exchange('Why?', 'For the ring.');
   expect(service.runs).toHaveLength(3);
