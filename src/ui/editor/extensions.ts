@@ -31,7 +31,7 @@ import { styleAutocorrect } from './style-autocorrect';
 import { TabKey } from './tab-key';
 import { TransactionTrace } from './transaction-trace';
 import { TypedLetters } from './typed-letters';
-import { UndoSteps } from './undo-steps';
+import { UndoCommands, UndoSteps } from './undo-steps';
 import { ViewportText } from './viewport-text';
 
 interface EditorExtensionOptions {
@@ -123,6 +123,7 @@ export function buildEditorExtensions({
       enablePasteAutocorrect,
     }),
     ...blocksAndMarks,
+    UndoCommands,
     NamedHighlight,
     StoredAlignment,
     EnterKey,

@@ -487,6 +487,7 @@ export const asShownIn = (state: EditorState, stored: Node): Node =>
   withoutMarks(stored, unacceptedIn(state));
 
 export const holdsPendingText = (state: EditorState): boolean => pendingIn(state).texts.length > 0;
+export const holdsRest = (state: EditorState): boolean => pendingIn(state).texts.some(({ rest }) => rest);
 
 /**
  * Changes the text on behalf of the program or another author, outside the undo history. The change is made in the

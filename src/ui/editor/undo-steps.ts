@@ -1,13 +1,11 @@
-import { type Editor, Extension } from '@tiptap/core';
-import { closeHistory, undo } from '@tiptap/pm/history';
-import type { EditorState, Transaction } from '@tiptap/pm/state';
+import { type CommandProps, type Editor, Extension } from '@tiptap/core';
+import { closeHistory, redo, undo } from '@tiptap/pm/history';
+import type { Command, EditorState, Transaction } from '@tiptap/pm/state';
 import { ReplaceStep, type StepMap } from '@tiptap/pm/transform';
 import { historyStep, joinLastStep, keepEmptiedBlocks, recordedChanges } from '../kit/library-internals';
 import { forgetHistory } from './editor-value';
+import { holdsRest } from './pending-text-plugin';
 import { slashCommandKey } from './slash-command';
-
-// Words that an undo brings back come before those that a model has written behind them since.
-ReplaceStep.MAP_BIAS = -1;
 
 /** The end of a sentence with the space after it. */
 const sentenceEnd = /[.!?…]["'”’»)]*\s$/;
@@ -36,6 +34,21 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
     }
     next(transaction);
   },
+});
+
+/** Lets the words that an undo brings back stand before those that a model is adding behind them. */
+const beforeRest =
+  (command: Command) =>
+  ({ state, dispatch }: CommandProps): boolean => {
+    ReplaceStep.MAP_BIAS = holdsRest(state) ? -1 : 1;
+    const isDone = command(state, dispatch);
+    ReplaceStep.MAP_BIAS = 1;
+    return isDone;
+  };
+
+export const UndoCommands = Extension.create({
+  name: 'undoCommands',
+  addCommands: () => ({ undo: () => beforeRest(undo), redo: () => beforeRest(redo) }),
 });
 
 /**
