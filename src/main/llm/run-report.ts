@@ -53,9 +53,10 @@ export class RunReport {
 
   /** Adds text of the answer, which may contain reasoning. */
   text(text: string) {
+    if (!text) return;
     const { traits, mayQuote, isReasoningOff: isOff, isReasoningApart: isApart } = this;
     this.splitter ??= createReasoningSplitter({ traits, isOff, isApart, mayQuote });
-    if (text) this.deliver(this.splitter.process(text));
+    this.deliver(this.splitter.process(text));
   }
 
   reasoning(text: string) {

@@ -780,19 +780,19 @@ test.each([true, false])(
   },
 );
 
-test('a server of Ollama’s form may leave out what is empty and write parameters as text', async () => {
+test('a server of Ollama’s form may begin with nothing, leave out what is empty and write parameters as text', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.isCompatible = true;
   models.setting.play = ({ messages }) =>
     messages.length > 3
-      ? { text: messages.map(({ role, content }) => `${role}: ${content}`).join('|') }
+      ? { reasoning: 'So.', text: `${messages.at(-1)!.content}</think>` }
       : { calls: [{ name: 'ask', arguments: { name: 'Ann' } }] };
   const { answer, error } = await run(
     {},
     toolbox(async (_, { parameters }) => parameters),
   );
   expect(error).toBeUndefined();
-  expect(answer).toBe('system: Be brief.|user: Who goes there?|assistant: |tool: {"name":"Ann"}');
+  expect(answer).toBe('{"name":"Ann"}');
 });
 
 test('a tool call that the validation refuses does not run, and the model gets the reason', async () => {

@@ -38,6 +38,7 @@ export async function answerOllamaChat(
     return response.end(JSON.stringify({ model, message, ...counts }));
   }
   const pieces = [
+    ...(isCompatible ? [{ content: '' }] : []),
     ...inPieces(reasoning).map((thinking) => ({ content: '', thinking })),
     ...inPieces(text).map((content) => ({ content })),
     // Each tool call has its own line.

@@ -60,8 +60,8 @@ export interface Setting {
   hasSystemRole: boolean;
   /**
    * Whether servers of other makers answer in place of OpenAI's and Ollama's. The first keeps no responses to which a
-   * request could refer, and sends the reasoning itself, not a summary. The second writes the parameters of a call as text,
-   * null in place of an empty text, and no message beside its last numbers.
+   * request could refer, and sends the reasoning itself, not a summary. The second begins with an empty piece, and writes the
+   * parameters of a call as text, null beside them, and no message beside its last numbers.
    */
   isCompatible: boolean;
 }

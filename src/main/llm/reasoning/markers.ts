@@ -74,6 +74,8 @@ const PAIRS = [
   THINK,
   { start: '<thinking>', end: '</thinking>' },
   { start: '<analysis>', end: '</analysis>' },
+  { start: '<seed:think>', end: '</seed:think>' },
+  { start: '[THINK]', end: '[/THINK]' },
 ];
 
 /** Some models begin their answer without closing the reasoning. */
@@ -97,7 +99,10 @@ export function reasoningBetween({ start, end }: Pair): Record<'outside' | 'insi
 }
 
 /** Whether a text holds such markers. A model that has read it may quote them. */
-export const hasMarkers = (text: string) => /<\/?(?:think|thinking|analysis)\b|<\|channel\|>/.test(text);
+export const hasMarkers = (text: string) =>
+  text.includes('<|channel|>') ||
+  // An opening tag may have attributes.
+  PAIRS.some(({ start, end }) => text.includes(start.slice(0, -1)) || text.includes(end));
 
 /** The start for an unknown model. Its first marker reveals the format. */
 export const UNKNOWN: ParserState = {
