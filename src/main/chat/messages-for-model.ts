@@ -85,20 +85,31 @@ function describeBreak(calls: ChatToolInvocation[], standing: ChatToolInvocation
   if (standing.length > 0)
     lines.push(
       'You had already made these calls. Do not repeat them, because their changes have stayed:',
-      ...standing.map((call) => `${call.toolName} ${shorten(call.argsJson)} → ${shorten(call.resultJson)}`),
+      ...standing.map(describeCall),
     );
   else if (calls.length > 0) lines.push('I have undone what it had changed.');
   return lines.join('\n');
 }
 
-/** The length up to which texts are repeated. The model can read them again, as they are now. */
-const MAX_LENGTH = 100;
+/** The length up to which texts are repeated. A reply may have made a hundred calls, and models can read the texts again. */
+const MAX_LENGTH = 50;
 
-/** Writes the data of a call as JSON, with the beginnings of its texts and without dates and empty fields. */
-const shorten = (data: unknown): string =>
-  JSON.stringify(data ?? {}, (name, value) => {
-    const text = parseEditorDocument(value) ? proseForAi(value) : value;
-    if (typeof text !== 'string') return text ?? undefined;
-    if (!text || /^(?:created|updated)At$/.test(name)) return undefined;
-    return text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
+/** The fields of a result from which the model learns what it has made. `0` and so on are those of a list. */
+const NAMING = /^(?:id|name|title|subtitle|label|\d+)$/;
+
+function describeCall({ toolName, argsJson, resultJson }: ChatToolInvocation): string {
+  const parameters = JSON.stringify(argsJson ?? {}, (_, value) => shorten(value));
+  const result = JSON.stringify(resultJson ?? {}, (name, value) => {
+    const short = shorten(value);
+    return typeof short === 'object' || NAMING.test(name) ? short : undefined;
   });
+  return `${toolName} ${parameters} → ${result}`;
+}
+
+/** Returns the beginning of a text or document, and any other value as it is, unless it is empty. */
+function shorten(value: unknown): unknown {
+  const text = parseEditorDocument(value) ? proseForAi(value) : value;
+  if (typeof text === 'string' && text.length > MAX_LENGTH) return `${text.slice(0, MAX_LENGTH)}…`;
+  const isEmpty = text === null || text === '' || (Array.isArray(text) && text.length === 0);
+  return isEmpty ? undefined : text;
+}

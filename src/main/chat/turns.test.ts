@@ -94,7 +94,7 @@ test('a stopped answer keeps its text so far, and later text is ignored', async 
 
 /** Registers a tool. Returns the mock that runs when the model calls it. */
 function offerTool(name: string) {
-  const execute = vi.fn(async () => ({ note: 'n' }));
+  const execute = vi.fn(async () => ({ note: { id: 'n', content: 'Ann rows.' } }));
   const toolSchema = { type: 'function', function: { name, description: '', parameters: {} } } as const;
   service.toolRegistry.register({ name, description: '', inputSchema: z.object({}), toolSchema, execute });
   return execute;
@@ -170,7 +170,7 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   const fork = service.chat.forks.forkFromMessage(service.stores.messagesModel.list().data[1]!.id);
   expect(service.chat.listToolInvocations({ branchId: branch.id }).data).toEqual([]);
   expect(service.chat.listToolInvocations({ branchId: fork.id }).data).toMatchObject([
-    { toolName: 'create_note', status: 'completed', resultJson: { note: 'n' }, error: null },
+    { toolName: 'create_note', status: 'completed', resultJson: { note: { id: 'n' } }, error: null },
     { toolName: 'create_note', status: 'canceled', error: 'Tool execution aborted.' },
   ]);
 
@@ -179,7 +179,7 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   // The answer without text is left out: services refuse empty messages.
   expect(next.messages.map(({ content }) => content)).toEqual([
     'Note that.',
-    expect.stringContaining('create_note {} → {"note":"n"}'),
+    expect.stringContaining('create_note {} → {"note":{"id":"n"}}'),
     'Go on.',
   ]);
   service.chat.deleteConversation(ids.conversationId);

@@ -110,6 +110,7 @@ test.each(Object.keys(reading))('%s reads and leaves everything as it is', async
   expect(JSON.stringify(await tools.call(tool, reading[tool]))).toMatch(/^\{"/);
   expect(tools.stored()).toEqual(stored);
   expect(tools.news).toEqual([]);
+  expect(tools.registry.get(tool)!.isReading).toBe(true);
 });
 
 /** The rows that the writer can see, without their dates. */
@@ -132,6 +133,7 @@ test.each(Object.keys(editing))('%s changes the story, sends events, and can be 
   const after = visibleStory(tools);
   expect(after).not.toEqual(before);
   expect(tools.news).not.toEqual([]);
+  expect(tools.registry.get(tool)!.isReading).toBe(false);
 
   await tools.undo();
   expect(visibleStory(tools)).toEqual(before);
