@@ -369,10 +369,13 @@ test('Retry continues a failed reply that has changed the story, and one undo ta
   expect(await notes()).toEqual(['Bell']);
   models.setting.play = play(true);
   await page.locator('[data-testid=app-state-indicator]').click();
-  await page.locator('[data-ai-job-status=failed] button::-p-text(Retry)').click();
-  await page.keyboard.press('Escape');
+  const retryInList = () => page.locator('[data-ai-job-status=failed] button::-p-text(Retry)').click();
+  await retryInList();
   await page.waitForSelector('aside article::-p-text(Both are noted.)');
   await untilReplied();
+  await retryInList();
+  await page.waitForSelector('::-p-text(This job cannot be retried.)');
+  await page.keyboard.press('Escape');
   expect((await notes()).sort()).toEqual(['Bell', 'Rope']);
   await program.call('undoHistory.undo', { novelId: 'novel' });
   expect(await notes()).toEqual([]);
