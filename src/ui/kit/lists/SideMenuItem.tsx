@@ -79,9 +79,11 @@ export function SideMenuItem({
         aria-expanded={isOpen}
         // The focus stays in the open side menu, so that its search gets the next letters.
         onMouseDown={(event) => isOpen && event.preventDefault()}
-        onClick={({ detail: clicks }) => {
-          if (isOpen && clicks > 0 && !opensOnHover) sideMenus.close();
-          else open({ byKey: clicks === 0 });
+        onClick={(event) => {
+          // Enter and the space bar are reported as clicks whose number is 0.
+          const byKey = event.detail === 0;
+          if (isOpen && !byKey && !opensOnHover) sideMenus.close();
+          else open({ byKey });
         }}
         onKeyDown={onEntryKey}
         onBlur={onBlur}
