@@ -100,6 +100,9 @@ test.each(['markdown', 'html', 'docx'])(
 );
 
 describe('the position in a long manuscript', () => {
+  beforeAll(async () => {
+    running ??= await startProgram({ scripted: false, dataDir });
+  });
   const go = (address: string) =>
     running!.page.evaluate((hash) => {
       location.hash = hash;
@@ -151,18 +154,20 @@ describe('the position in a long manuscript', () => {
     expect(await page.evaluate(sceneInView)).toBe(await scene.jsonValue());
   });
 
-  test('has the whole lore beside it although the page opens with the first cards', async () => {
-    const page = await open('all');
-    await page.waitForFunction(
+  const hasWholeLore = (page: Page) =>
+    page.waitForFunction(
       (count) => document.querySelectorAll('.lore-card').length === count,
       {},
       longNovel.loreEntries,
     );
+
+  test('has the whole lore beside it although the page opens with the first cards', async () => {
+    await hasWholeLore(await open('all'));
   });
 
   test('can change without loading the lore again', async () => {
     const page = await open('all');
-    await isRead(page);
+    await Promise.all([isRead(page), hasWholeLore(page)]);
     const line = vi.spyOn(running!.program.router, 'handleRequest');
     for (const top of [50_000, 100_000, 150_000]) {
       await page.evaluate((place) => window.scrollTo(0, place), top);

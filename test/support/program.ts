@@ -36,9 +36,10 @@ if (longestDelay > 0) {
   };
 }
 
-// Most code of the pages runs only a few times in a test. These flags prepare it faster, but take more memory, so that
-// benchmarks keep the program's own.
-if (process.env.VITEST) BROWSER_FLAGS.push('--js-flags=--max-semi-space-size=16 --always-sparkplug');
+// Most code of the pages runs only a few times in a test. These flags prepare it faster and never optimise it, which would
+// take more time than it saves. They also take more memory, so that benchmarks keep the program's own.
+if (process.env.VITEST)
+  BROWSER_FLAGS.push('--js-flags=--max-semi-space-size=16 --always-sparkplug --no-maglev --no-opt');
 
 /**
  * Makes the browser draw 30 frames a second instead of 60, as it does to save a battery. Most frames of a test show

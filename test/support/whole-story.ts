@@ -20,12 +20,19 @@ export function openStory({
   const call = async <Answer = { id: string }>(member: string, ...args: unknown[]) =>
     ((await request(member, ...args)) as { data: Answer }).data;
   const pause = () => new Promise((resolve) => setTimeout(resolve, 50));
-  const isSame = (one: Story, other: Story) => JSON.stringify(one) === JSON.stringify(other);
+  const isSame = (one: Story, other: Story) => one === other || JSON.stringify(one) === JSON.stringify(other);
 
-  const read = (): Story =>
-    Object.fromEntries(
-      Object.entries(readStoryRows(sqlite)).map(([table, rows]) => [table, rows.map(withoutDefaults).sort()]),
-    );
+  let [known, version]: [story?: Story, version?: unknown] = [];
+  const read = (): Story => {
+    // SQLite changes this number when somebody else has written.
+    const current = sqlite.pragma('data_version', { simple: true });
+    if (!known || current !== version) {
+      const tables = Object.entries(readStoryRows(sqlite));
+      known = Object.fromEntries(tables.map(([table, rows]) => [table, rows.map(withoutDefaults).sort()]));
+      version = current;
+    }
+    return known;
+  };
   /** Makes the page save what was typed, as when it closes. */
   const save = async () => {
     await page.evaluate(() => window.dispatchEvent(new Event('beforeunload')));
