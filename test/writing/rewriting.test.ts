@@ -135,7 +135,7 @@ test('a text goes on growing behind the words that the writer has changed, and u
   const scene = await open(paragraph('It was late and cold.', 'a'));
   Object.assign(models.setting, {
     pace: 300,
-    play: () => ({ text: 'The river rose. Nobody slept. Ann came. Tom stayed.' }),
+    play: () => ({ text: 'The river rose. Nobody slept. Ann came. Tom *stayed*' }),
   });
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await selectCold(scene);
@@ -147,7 +147,7 @@ test('a text goes on growing behind the words that the writer has changed, and u
   await expect.poll(async () => (await shown(scene)).length, patience).toBeGreaterThan(length);
   expect(await page.$$('.scene button::-p-text(Stop)')).toHaveLength(1);
   await rewriteButton('Apply').wait();
-  const whole = 'It was late The! river rose. Nobody slept. Ann came. Tom stayed..';
+  const whole = 'It was late The! river rose. Nobody slept. Ann came. Tom stayed.';
   expect(await shown(scene)).toBe(whole);
   const states = [whole];
   while (states[0] !== 'It was late and cold.') {

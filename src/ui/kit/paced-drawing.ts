@@ -19,12 +19,9 @@ export class PacedDrawing {
     this.timer ??= setTimeout(this.run, pause);
   }
 
-  /** Returns whether something was waiting to be drawn. */
-  cancel(): boolean {
-    const isDue = this.timer !== undefined;
+  cancel() {
     clearTimeout(this.timer);
     this.timer = undefined;
-    return isDue;
   }
 
   private readonly run = () => {

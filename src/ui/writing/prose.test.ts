@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { docToPlainText } from '#shared/documents/index';
 import { resolveNovelSpellcheckSettings } from '../textcheck/spellcheck-settings';
-import { proseReader } from './prose';
+import { proseReader, withoutOpenPhrase } from './prose';
 
 const settings = resolveNovelSpellcheckSettings(null);
 settings.quoteStyle = 'angular';
@@ -46,4 +46,15 @@ test('signs that the writer uses in a passage stay as they are', () => {
   expect(proseReader(settings, 'He typed *help*.')('He wrote *help*.')).toEqual([
     { type: 'paragraph', content: [{ type: 'text', text: 'He wrote *help*.' }] },
   ]);
+});
+
+test.each([
+  ['She was **', 'She was '],
+  ['She was **very', 'She was '],
+  ['"*almost*', '"'],
+  ['She was **very** sure', 'She was **very** sure'],
+  ['Two * three', 'Two * three'],
+  ['- a *boat*\n* a rope', '- a *boat*\n* a rope'],
+])('of %j, a growing text shows %j', (written, shown) => {
+  expect(withoutOpenPhrase(written)).toBe(shown);
 });

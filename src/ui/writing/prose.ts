@@ -49,3 +49,10 @@ function readMarkdown(paragraph: DocumentNode): DocumentNode {
     content: inline.flatMap((node) => (node.text ? parseInlineMarkdown(node.text) : node)),
   };
 }
+
+/**
+ * Leaves out a last phrase in bold or italic type until more has arrived. Its signs would be shown as letters, and stay in the
+ * text if the writer changes that meanwhile.
+ */
+export const withoutOpenPhrase = (text: string): string =>
+  text.replace(/(?<![\p{L}\p{N}*])\*{1,3}(?:[^\s*][^*\n]{0,200})?\*{0,3}$/u, '');

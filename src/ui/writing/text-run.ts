@@ -27,6 +27,7 @@ import { focusText } from '../kit/keys/focus-new-field';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
 import { announce } from '../kit/window-events';
+import { withoutOpenPhrase } from './prose';
 import { addRun, removeRun, runAt, runsChanged } from './runs';
 
 export interface TextRunState {
@@ -274,7 +275,8 @@ export class TextRun {
   private drawOn() {
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning } = this;
-    const text = this.text.slice(0, this.drawnLength);
+    const drawn = this.text.slice(0, this.drawnLength);
+    const text = this.isRunning ? withoutOpenPhrase(drawn) : drawn;
     if (text.trim() && editor && !this.state.isHidden) {
       if (!this.isPlaced) {
         this.earlier?.discard();
@@ -293,7 +295,8 @@ export class TextRun {
     const { stopModel } = this;
     this.stopModel = undefined;
     this.onDrawn = undefined;
-    if (this.drawing.cancel()) this.drawOn();
+    this.drawing.cancel();
+    if (stopModel) this.drawOn();
     // Text that was never drawn is left out: the writer has stopped what they saw.
     this.text = this.text.slice(0, this.drawnLength);
     stopModel?.();
