@@ -373,8 +373,10 @@ test('Retry continues a failed reply that has changed the story, and one undo ta
   await retryInList();
   await page.waitForSelector('aside article::-p-text(Both are noted.)');
   await untilReplied();
+  // Another answer to the same question knows of the notes too.
   await retryInList();
-  await page.waitForSelector('::-p-text(This job cannot be retried.)');
+  await page.waitForSelector('aside ::-p-text(Branch 2 of 2)');
+  await untilReplied();
   await page.keyboard.press('Escape');
   expect((await notes()).sort()).toEqual(['Bell', 'Rope']);
   await program.call('undoHistory.undo', { novelId: 'novel' });

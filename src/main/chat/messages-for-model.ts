@@ -5,6 +5,7 @@ import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { Database } from '../storage/database';
 import { undoHistoryTable } from '../storage/schema';
+import type { BranchTree } from './branch-tree';
 import { type ChatStores, readBranchTree } from './stores';
 import type { ChatToolRegistry } from './tools';
 
@@ -17,29 +18,41 @@ interface Sources extends CallSources {
 }
 
 /**
- * The messages of a branch as a model reads them. After a reply that broke off, the model is told what it had already
- * changed. It would do it again otherwise.
+ * The messages of a branch as a model reads them. It is told what it had already changed when a reply has broken off, or when
+ * the writer wants another answer to a question. It would make the same changes again otherwise.
  */
 export function readMessagesForModel(
   sources: Sources,
   { conversationId, branchId }: { conversationId: string; branchId: string },
 ): LlmMessage[] {
   const tree = readBranchTree(sources, conversationId);
-  const messages = tree.history(branchId).flatMap((message, index, history): LlmMessage[] => {
-    const { id, role, content } = message;
+  const history = tree.history(branchId);
+  const findChanges = (reply: ChatMessage) => {
+    const own = tree.ownMessages(reply.branchId);
+    const question = own.slice(0, own.indexOf(reply)).findLast(({ role }) => role === 'user');
+    const calls = listEditingCalls(sources, [reply.id]);
+    return { calls, standing: calls.filter(isStanding(sources.db, undoGroupOf(question))) };
+  };
+  const noteAfter = (message: ChatMessage): string[] => {
+    const isLast = message === history.at(-1);
+    if (message.role === 'user') {
+      const former = isLast ? findReplies(tree, message) : [];
+      const standing = former.flatMap((reply) => findChanges(reply).standing);
+      return standing.length > 0 ? [ANOTHER_ANSWER, ...describeChanges(standing)] : [];
+    }
+    if (!isBrokenOff(message)) return [];
+    const { calls, standing } = findChanges(message);
+    if (standing.length > 0) return [BROKEN_OFF, ...describeChanges(standing)];
+    if (calls.length > 0) return [BROKEN_OFF, 'I have undone what it had changed.'];
+    return isLast ? [BROKEN_OFF] : [];
+  };
+  const messages = history.flatMap((message): LlmMessage[] => {
+    const { role, content } = message;
     if (role === 'tool') return [];
-    if (!isBrokenOff(message)) return [{ role, content }];
-    const own = tree.ownMessages(message.branchId);
-    const question = own.slice(0, own.indexOf(message)).findLast((earlier) => earlier.role === 'user');
-    const calls = listEditingCalls(sources, [id]);
-    const standing = calls.filter(isStanding(sources.db, undoGroupOf(question)));
-    const isLast = index === history.length - 1;
-    return calls.length > 0 || isLast
-      ? [
-          { role, content },
-          { role: 'user', content: describeBreak(calls, standing) },
-        ]
-      : [{ role, content }];
+    return [
+      { role, content },
+      { role: 'user', content: noteAfter(message).join('\n') },
+    ];
   });
   return (
     messages
@@ -80,16 +93,25 @@ function isStanding(db: Database, groupId: string) {
     !changes.some((change) => change.undoneAt && change.undoneAt >= end);
 }
 
-function describeBreak(calls: ChatToolInvocation[], standing: ChatToolInvocation[]): string {
-  const lines = ['Your reply broke off here. Unless I now ask for something else, go on from there.'];
-  if (standing.length > 0)
-    lines.push(
-      'You had already made these calls. Do not repeat them, because their changes have stayed:',
-      ...standing.map(describeCall),
-    );
-  else if (calls.length > 0) lines.push('I have undone what it had changed.');
-  return lines.join('\n');
+/** All replies to a question, whichever branch they are in. */
+function findReplies(tree: BranchTree, question: ChatMessage): ChatMessage[] {
+  const replies = tree.branches.flatMap(({ id }) => {
+    const history = tree.visibleHistory(id);
+    if (!history.includes(question)) return [];
+    const later = history.slice(history.indexOf(question) + 1);
+    const next = later.findIndex(({ role }) => role === 'user');
+    return next < 0 ? later : later.slice(0, next);
+  });
+  return [...new Set(replies)];
 }
+
+const BROKEN_OFF = 'Your reply broke off here. Unless I now ask for something else, go on from there.';
+const ANOTHER_ANSWER = 'You have answered this before, and I would like another answer.';
+
+const describeChanges = (calls: ChatToolInvocation[]) => [
+  'You had already made these calls. Do not repeat them, because their changes have stayed:',
+  ...calls.map(describeCall),
+];
 
 /** The length up to which texts are repeated. A reply may have made a hundred calls, and models can read the texts again. */
 const MAX_LENGTH = 50;

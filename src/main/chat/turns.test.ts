@@ -37,6 +37,15 @@ async function answerAnew(messageId: string) {
   return { ...ids, branchId: branch.id, text, sourceAssistantMessageId, sourceUserMessageId };
 }
 
+/** Begins a chat in which the model has the real tools. */
+async function beginWithTools() {
+  const tools = openChatTools();
+  service = await startChatService({ handles: tools });
+  for (const tool of tools.registry.list()) service.toolRegistry.register(tool);
+  ids = await service.begin({ novelId: 'novel' });
+  return tools;
+}
+
 test('two questions in quick succession get one answer to both', async () => {
   const [first, second] = ['Who did it?', 'And why?'].map((text) => service.send({ ...ids, text }));
   await Promise.all([first!.sent, second!.sent]);
@@ -189,10 +198,7 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
 });
 
 test('a continued reply is told what was changed for its question and not undone since', async () => {
-  const tools = openChatTools();
-  service = await startChatService({ handles: tools });
-  for (const tool of tools.registry.list()) service.toolRegistry.register(tool);
-  ids = await service.begin({ novelId: 'novel' });
+  const tools = await beginWithTools();
   const noteAndFail = async (name: string) => {
     const run = service.runs.at(-1)!;
     const parameters = { name, contentText: 'x'.repeat(200) };
@@ -225,11 +231,34 @@ test('a continued reply is told what was changed for its question and not undone
   expect(await retry()).toEqual(['Three']);
 });
 
+test('another answer is told what the former ones have changed, unless that was undone', async () => {
+  const tools = await beginWithTools();
+  await service.send({ ...ids, text: 'Note it.' }).sent;
+  /** Lets the model make a note, and asks for another answer. Returns the notes of which that one is told. */
+  const noteAndAskAnew = async (name: string) => {
+    const run = service.runs.at(-1)!;
+    const result = await run.plugins![0]!.execute({}, { tool: 'create_note', parameters: { name } });
+    const call = { params: { name }, result };
+    run.onTool!({ type: 'tool', id: name, name: 'create_note', state: 'completed', call, done: true });
+    run.onData({ text: 'Done.' });
+    run.onComplete();
+    await eventually(() => expect(service.chat.turns.isGenerating(ids.conversationId)).toBe(false));
+    const request = await answerAnew(service.stores.messagesModel.list().data.at(-1)!.id);
+    await service.send(request).sent;
+    const sent = service.runs
+      .at(-1)!
+      .messages.map(({ content }) => content)
+      .join('\n');
+    return sent.match(/(?<=create_note \{"name":")\w+/g);
+  };
+  expect(await noteAndAskAnew('One')).toEqual(['One']);
+  expect(await noteAndAskAnew('Two')).toEqual(['One', 'Two']);
+  await tools.undo();
+  expect(await noteAndAskAnew('Three')).toEqual(['One', 'Three']);
+});
+
 test('a stopped reply that has only read the story is replaced by another answer, which may read it again', async () => {
-  const tools = openChatTools();
-  service = await startChatService({ handles: tools });
-  for (const tool of tools.registry.list()) service.toolRegistry.register(tool);
-  ids = await service.begin({ novelId: 'novel' });
+  await beginWithTools();
   await service.send({ ...ids, text: 'Who is Ann?' }).sent;
   const call = { params: {}, result: { notes: [] } };
   service.runs[0]!.onTool!({

@@ -179,7 +179,7 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
   const { conversationId } = payload;
   const { callbacks, detach } = detachable(options.callbacks);
   const start = (request: ChatSendRequest): string => {
-    let result: AnswerPieces['complete'] | undefined;
+    let result: AnswerPieces['complete'];
     callbacks.onRequest?.(request);
     return enqueueAiJob({
       ...labelsOf(options),
@@ -194,13 +194,13 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
           () => bridge.chat.abort({ conversationId }),
         );
       },
-      onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(result!) }),
+      onEnd: toEndHandler({ ...callbacks, onComplete: () => callbacks.onComplete(result) }),
       // The other jobs have no `retry`, because nothing waits for their answers after they have failed.
       async retry() {
         // The list still offers to retry the failed reply while its retry is waiting or running.
         if (findChatReplyJob(conversationId)) return null;
         // A new answer cannot be prepared when the writer has deleted the former one.
-        const retryRequest = await buildRetryRequest(payload, { hasFailed: !result }).catch(() => null);
+        const retryRequest = await buildRetryRequest(payload).catch(() => null);
         return retryRequest && start(retryRequest);
       },
     });
@@ -209,14 +209,10 @@ export function startChatReplyJob(options: ChatOptions): AiJobHandle {
 }
 
 /**
- * Builds the request for a retry. If the question has a partial answer, the program decides where the next one begins. That
- * one uses the model and prompt of the chat. Returns null when the question is no longer the last one, or when a failed
- * reply has been replaced by a complete one, which may have changed the story.
+ * Builds the request for a retry, or returns null when the question is no longer the last one. If it has an answer by now,
+ * even a partial one, the program decides where the next one begins. That one uses the model and prompt of the chat.
  */
-async function buildRetryRequest(
-  request: ChatSendRequest,
-  { hasFailed }: { hasFailed: boolean },
-): Promise<ChatSendRequest | null> {
+async function buildRetryRequest(request: ChatSendRequest): Promise<ChatSendRequest | null> {
   const { conversationId, branchId } = request;
   let answerId = request.sourceAssistantMessageId;
   const { data: messages } = await bridge.chat.listMessages({ conversationId, branchId });
@@ -228,8 +224,6 @@ async function buildRetryRequest(
     const last = messages.at(-1)!;
     // The program finds the unanswered question and does not store it twice.
     if (last === question) return request;
-    const { isUnfinished, isStopped } = last.metadataJson ?? {};
-    if (hasFailed && !isUnfinished && !isStopped) return null;
     answerId = last.id;
   }
   const [{ data: plan }, { data: chat }] = await Promise.all([
