@@ -6,7 +6,7 @@ import { programFolder } from './build-state.js';
 
 /**
  * Runs the tests. Some wait for a page, and the machine may be busy with something else. So files that have failed run once
- * more, alone, and are named at the end.
+ * more, few at a time, and are named at the end.
  */
 
 const folder = mkdtempSync(join(tmpdir(), 'tamberlyn-tests-'));
@@ -24,12 +24,17 @@ function readFailedFiles() {
 }
 
 const chosen = process.argv.slice(2);
+if (!chosen.length)
+  console.log(
+    '\nAll tests take ten to fifteen minutes on eight processors. "npm test -- test/lore" runs some of them.',
+  );
 const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
 if (!passes(...reporters, ...chosen)) {
   const failed = readFailedFiles();
   // Without a failed file, something else has gone wrong, which a second run would hide.
-  const isWellNow = failed.length > 0 && passes('--no-file-parallelism', ...failed);
-  if (isWellNow) console.log(`Passed only when tried once more, alone:\n${failed.join('\n')}`);
+  const isWellNow = failed.length > 0 && passes('--maxWorkers=25%', ...failed);
+  if (isWellNow)
+    console.log(`Passed only when tried once more, with little else running:\n${failed.join('\n')}`);
   else process.exitCode = 1;
 }
 rmSync(folder, { recursive: true, force: true });
