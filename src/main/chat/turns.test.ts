@@ -224,6 +224,9 @@ test('a continued reply is told what was changed for its question and not undone
   expect(tools.story.notes.list().data).toEqual([]);
   expect(await retry()).toBeNull();
   await noteAndFail('Three');
+  await tools.undo();
+  await tools.redo();
+  expect(tools.story.notes.list().data.map(({ name }) => name)).toEqual(['Three']);
   expect(await retry()).toEqual(['Three']);
   expect(service.shown(ids)).toEqual(['user: Note all three.', ...Array(4).fill('assistant: ')]);
   // The last reply has no words yet. If it is stopped now, the next one still continues the others.

@@ -3,6 +3,7 @@ import {
   desc,
   eq,
   gt,
+  gte,
   inArray,
   isNotNull,
   isNull,
@@ -188,8 +189,13 @@ export class UndoList {
     return this.find(and(inScope(entry), redoable, undoneByThen), latestUndoneFirst);
   }
 
-  listRedoableGroupRange(groupId: string): UndoHistoryEntry[] {
-    return this.find(and(eq(history.groupId, groupId), redoable), latestUndoneFirst);
+  /**
+   * The entries of a group that were undone together with this one. A reply that is continued after an undo adds others to
+   * the group.
+   */
+  listRedoableGroupRange({ groupId, createdAt, undoneAt }: UndoHistoryEntry): UndoHistoryEntry[] {
+    const isOfSameUndo = and(gte(history.undoneAt, createdAt), lte(history.createdAt, undoneAt ?? createdAt));
+    return this.find(and(eq(history.groupId, groupId!), redoable, isOfSameUndo), latestUndoneFirst);
   }
 
   hasInvalidatedGroupRedo(groupId: string): boolean {
