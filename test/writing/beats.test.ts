@@ -298,6 +298,28 @@ test('reasoning that began in the prompt leaves the text when it ends', async ()
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.|The river rose.|Nobody slept.|By dawn.');
 });
 
+test('the old text of a beat comes back if all new words turn out to be reasoning', async () => {
+  // The program does not know yet that the model of a new connection thinks.
+  const { id: connectionId } = await call<{ id: string }>('llmProviders.create', models.connection('ollama'));
+  await call('llmProviders.test', connectionId);
+  const model = { connectionId, modelId: 'model-b' };
+  const scene = await open(
+    { ...beat('planned'), attrs: { id: 'planned', model } },
+    paragraph('Morning.', 'm'),
+  );
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  Object.assign(models.setting, { pace: 100, play: () => ({ text: `${'I plan. '.repeat(9)}</think>` }) });
+  await click('Retry');
+  await expect.poll(() => shown(scene), patience).toMatch(/^I plan\./);
+  await expect.poll(() => shown(scene), patience).toBe('The river rose.|Nobody slept.|Morning.');
+  await page.locator('.scene [role=alert]').wait();
+  Object.assign(models.setting, quickly);
+  await click('Discard');
+  expect(await shown(scene)).toBe('Morning.');
+  await call('llmProviders.remove', connectionId);
+});
+
 test('a section around all of a text is discarded with it, unless it has a name', async () => {
   const scene = await open(beat('wrapped'), paragraph('It was late.', 'a'));
   const sections = () => page.$$eval(`${textIn(scene)} [aria-label="Section title"]`, (all) => all.length);

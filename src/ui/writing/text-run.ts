@@ -107,6 +107,7 @@ export class TextRun {
   private text = '';
   /** The number of characters drawn so far. */
   private drawnLength = 0;
+  private isComplete = false;
   private savedAt = performance.now();
   private onDrawn: (() => void) | undefined;
   private reasoning = '';
@@ -121,6 +122,8 @@ export class TextRun {
   private undoGroupId: string | undefined;
   /** The text that stands at this place until the first words of the new one arrive. If none come, it stays. */
   private earlier: TextRun | undefined;
+  /** The text that these words have replaced. It comes back if they turn out to be reasoning. */
+  private replaced: TextRun | undefined;
 
   constructor(private readonly options: TextRunOptions) {
     runAt(options.key)?.stop();
@@ -154,6 +157,11 @@ export class TextRun {
 
   get isRunning() {
     return this.stopModel !== undefined;
+  }
+
+  private get drawnText(): string {
+    const text = this.text.slice(0, this.drawnLength);
+    return this.isComplete ? text : withoutOpenPhrase(text);
   }
 
   /** Stops the model. The text written so far waits for the writer's decision. */
@@ -239,11 +247,32 @@ export class TextRun {
     this.drawnLength = 0;
     this.undoGroupId = undefined;
     const place = this.removeFromEditor(true);
-    if (place) this.awaitAt(place);
+    if (place && this.replaced) this.putBackReplaced(place);
+    else if (place) this.awaitAt(place);
     this.set({ words: 0 });
   }
 
+  /** Removes the earlier text. If the writer has changed it, they can bring it back by undo. */
+  private replaceEarlier() {
+    const { earlier } = this;
+    this.earlier = undefined;
+    if (!earlier || earlier.isAccepted) return void earlier?.discard();
+    earlier.removeFromEditor();
+    this.replaced = earlier;
+  }
+
+  private putBackReplaced(place: DocumentRange) {
+    const earlier = this.replaced!;
+    const { callId, options, text } = earlier;
+    this.earlier = earlier;
+    this.replaced = undefined;
+    earlier.awaitAt(place);
+    showText(options.editor, callId, options.read(text), true);
+    endText(options.editor, callId);
+  }
+
   private complete() {
+    this.isComplete = true;
     this.stopAndSave();
     this.set({ phase: 'over' });
   }
@@ -274,12 +303,10 @@ export class TextRun {
 
   private drawOn() {
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
-    const { editor, callId, reasoning } = this;
-    const drawn = this.text.slice(0, this.drawnLength);
-    const text = this.isRunning ? withoutOpenPhrase(drawn) : drawn;
+    const { editor, callId, reasoning, drawnText: text } = this;
     if (text.trim() && editor && !this.state.isHidden) {
       if (!this.isPlaced) {
-        this.earlier?.discard();
+        this.replaceEarlier();
         this.awaitAt(this.options.findPlace(editor.state.doc)!);
       }
       const isSaveDue = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
@@ -298,7 +325,7 @@ export class TextRun {
     this.drawing.cancel();
     if (stopModel) this.drawOn();
     // Text that was never drawn is left out: the writer has stopped what they saw.
-    this.text = this.text.slice(0, this.drawnLength);
+    this.text = this.drawnText;
     stopModel?.();
   }
 
@@ -362,6 +389,7 @@ export class TextRun {
     removeRun(this.options.key, this);
     if (this.earlier?.editor) addRun(this.options.key, this.earlier);
     this.earlier = undefined;
+    this.replaced?.endRun();
   }
 
   private set(change: Partial<TextRunState>) {
