@@ -257,17 +257,25 @@ test.each([
   },
 );
 
-test('prose is stored while it is written, so that a reload keeps the text so far', async () => {
-  const scene = await open(paragraph('It was late.', 'a'), beat('cut short'));
-  Object.assign(models.setting, slowly);
-  await generate();
-  await expect.poll(() => stored(scene), patience).toContain('The river rose.');
-  const kept = await stored(scene);
-  await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
-  Object.assign(models.setting, quickly);
-  await page.waitForSelector(textIn(scene));
-  expect((await shown(scene)).startsWith(kept)).toBe(true);
-});
+test.each(['', 'big '])(
+  'a reload keeps the prose so far, also after the writer has typed "%s" in it',
+  async (typed) => {
+    const scene = await open(paragraph('It was late.', 'a'), beat(`cut short ${typed}`));
+    const text = Array.from({ length: 500 }, (_, index) => `The river rose ${index}.`).join(' ');
+    Object.assign(models.setting, { pace: 50, play: () => ({ text }) });
+    await generate();
+    await expect.poll(() => shown(scene), patience).toContain('The river rose 1.');
+    await putCaretAfter(scene, 'The ');
+    await page.keyboard.type(typed);
+    await expect.poll(() => shown(scene), patience).toContain('The river rose 12.');
+    // Words that are in no sentence yet may come while the page closes.
+    await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+    Object.assign(models.setting, quickly);
+    await page.waitForSelector(textIn(scene));
+    expect(await shown(scene)).toContain(`It was late.|The ${typed}river rose 0. The river rose 1.`);
+    expect(await shown(scene)).toContain('The river rose 9.');
+  },
+);
 
 test('an undo has its effect at once while a model writes and saving is slow', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('slow'));

@@ -136,6 +136,8 @@ export class TextRun {
       editor.on('transaction', this.follow);
       editor.on('leave', this.leave);
       editor.on('changeText', this.acceptChanged);
+      // A page that closes or loads again does not take its editors away first.
+      window.addEventListener('beforeunload', this.acceptRest);
       if (!this.earlier) this.awaitAt(place);
     }
     this.stopModel = options.ask(this.callId, {
@@ -335,9 +337,14 @@ export class TextRun {
     this.endGeneration();
     const { editor, callId } = this;
     if (!editor) return;
-    if (this.isAccepted && isAnyWaiting(editor.state, callId)) this.acceptWaiting();
+    this.acceptRest();
     endText(editor, callId);
   }
+
+  /** Accepts what the model has added to changed text, which is not saved before. */
+  private readonly acceptRest = () => {
+    if (this.isAccepted && isAnyWaiting(this.editor!.state, this.callId)) this.acceptWaiting();
+  };
 
   private countWords = () =>
     this.editor ? countWhitespaceWords(pendingWords(this.editor.state, this.callId)) : 0;
@@ -385,6 +392,7 @@ export class TextRun {
     this.editor?.off('transaction', this.follow);
     this.editor?.off('leave', this.leave);
     this.editor?.off('changeText', this.acceptChanged);
+    window.removeEventListener('beforeunload', this.acceptRest);
     this.editor = null;
     removeRun(this.options.key, this);
     if (this.earlier?.editor) addRun(this.options.key, this.earlier);
