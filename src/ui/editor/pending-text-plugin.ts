@@ -476,8 +476,8 @@ export function beforeStepOfParts(state: EditorState): { doc: Node; undoGroupId?
 }
 
 /**
- * The document to be saved. New text is saved as it grows, with its marks. A rewritten passage stays as it was until the
- * writer has accepted the new one.
+ * The document to be saved. New text is saved as it grows, with its marks. A rewritten passage stays as it was until the new
+ * one is accepted, and so does the end of an accepted text until its rest is.
  */
 export const documentToSave = (state: EditorState): Node =>
   withoutMarks(withoutWaiting(state.doc, unsavedIn(state)), unacceptedIn(state));

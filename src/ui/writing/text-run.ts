@@ -91,7 +91,10 @@ function keepAsStep<Result>(editor: Editor, change: () => Result): Result {
   return result;
 }
 
-/** The time between saves while a text is being written. A power cut loses only what came since the last one. */
+/**
+ * The time between saves while a text is being written. A power cut loses only what came since the last one, and the rest of a
+ * text that the writer has changed.
+ */
 const SAVE_INTERVAL_MS = 1000;
 
 /** The limit for text drawn at once. The rest follows later, so that the writer can type or stop it in between. */
