@@ -61,7 +61,10 @@ export class RunReport {
 
   reasoning(text: string) {
     if (!text) return;
-    this.isReasoningApart ||= !this.splitter;
+    if (!this.splitter && !this.isReasoningApart) {
+      this.isReasoningApart = true;
+      this.onDetectedTraits({ extra: { reasonsApart: true } });
+    }
     this.thinking(true);
     this.hasBegun = true;
     this.write(text, this.callbacks.onReasoning);

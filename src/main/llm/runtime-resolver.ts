@@ -52,9 +52,9 @@ export class RuntimeResolver {
   }
 
   /** Remembers detected traits, and stores them for the next start. */
-  registerDetectedTraits({ connection, modelId }: RuntimeConfig, detected: ModelTraits) {
+  registerDetectedTraits({ connection, modelId, modelSummary }: RuntimeConfig, detected: ModelTraits) {
     const key = `${connection.id}:${modelId}`;
-    const knownTraits = this.detectedTraits.get(key);
+    const knownTraits = this.detectedTraits.get(key) ?? modelSummary?.traits;
     const traits = mergeModelTraits(knownTraits, detected);
     // Each further piece of the answer reports the same traits again.
     if (JSON.stringify(traits) === JSON.stringify(knownTraits)) return;

@@ -24,12 +24,18 @@ let connections: LlmProvidersModel;
 let availability: ModelAvailabilityModel;
 let llm: LlmService;
 
+/** Forgets what only the memory of the program holds. */
+let restart: () => void;
+
 beforeEach(() => {
   const { db } = createTestDatabase();
   const plain = { seal: async (text: string) => text, open: async (text: string) => text };
   connections = new LlmProvidersModel(db, plain);
   availability = new ModelAvailabilityModel(db);
-  llm = createLlmService(connections, new ModelOverridesModel(db), availability);
+  restart = () => {
+    llm = createLlmService(connections, new ModelOverridesModel(db), availability);
+  };
+  restart();
   before ??= usual();
   Object.assign(models.setting, before);
   models.requests.length = 0;
@@ -597,6 +603,23 @@ test('the format of a model’s reasoning is detected and stored', async () => {
   expect((await run()).events).toContainEqual(['reasoning', 'Hm.']);
   const traits = { reasoningWrapper: 'think-tag', reasoningTag: { start: '<thinking>', end: '</thinking>' } };
   expect(connections.getById(id)?.modelsCache?.chat[0]).toMatchObject({ id: 'model-a', traits });
+});
+
+test('after a restart, new traits of a model join those that are stored', async () => {
+  const { id } = await connections.create(models.connection('openai'));
+  await testConnection(connections, id);
+  models.setting.hasSystemRole = false;
+  await run();
+  restart();
+  models.setting.play = () => ({ reasoning: 'Hm.', text: 'Yes.' });
+  await run();
+  models.requests.length = 0;
+  await run({ maxTokens: 120 });
+  // The first request already has no system message, and leaves room for the reasoning.
+  expect(models.requests.map(({ body }) => body)).toEqual([
+    expect.not.objectContaining({ instructions: expect.anything() }),
+  ]);
+  expect(models.requests[0]!.body).toMatchObject({ max_output_tokens: 120 + 8192 });
 });
 
 test.each(bothWays)(
