@@ -102,6 +102,21 @@ test('a screen that fails to render shows the error, and can be reloaded or left
   await page.waitForFunction(() => document.querySelector('h1')?.textContent === 'Your Novels');
 });
 
+test('a screen reader speaks of saving only when it fails', async () => {
+  await openTitle();
+  const isSpoken = () =>
+    page.$eval('[role=status][data-saving-status]', ({ ariaLive }) => ariaLive !== 'off');
+  await page.type('#title', 'gy');
+  await page.waitForSelector('[data-saving-status=saved]');
+  expect(await isSpoken()).toBe(false);
+  await page.evaluate(() => {
+    program.failure = 'The disk is full';
+  });
+  await page.type('#title', ' morning');
+  await page.waitForSelector('[data-saving-status=error]');
+  expect(await isSpoken()).toBe(true);
+});
+
 describe('with a save that fails', () => {
   beforeEach(async () => {
     await openTitle();

@@ -17,8 +17,10 @@ export function SavingIndicator() {
   const translate = useTexts();
   const { globalStatus, lastFailure } = useSavingStatus();
   const { icon: Icon, text, color } = looks[globalStatus];
+  // Only a failure is spoken. Everything else changes with each pause in typing, and each second while a model writes.
+  const ariaLive = globalStatus === 'error' ? 'polite' : 'off';
   return (
-    <Box role="status" data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
+    <Box role="status" aria-live={ariaLive} data-saving-status={globalStatus} sx={{ display: 'flex', color }}>
       <Icon fontSize="small" titleAccess={translate(text, { error: lastFailure })} />
     </Box>
   );
