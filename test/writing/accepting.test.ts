@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { floaterOverlay, scenes } from '#shared/channels/index';
 import type { DocumentNode, EditorDocument } from '#shared/documents/index';
 import type { Prompt } from '#shared/records/prompts';
@@ -276,6 +276,30 @@ test.each(['', 'big '])(
     expect(await shown(scene)).toContain('The river rose 9.');
   },
 );
+
+test('what a model adds to changed prose for minutes is saved meanwhile, as an undo step', async () => {
+  const scene = await open(paragraph('It was late.', 'a'), beat('long'));
+  const text = Array.from({ length: 500 }, (_, index) => `The river rose ${index}.`).join(' ');
+  Object.assign(models.setting, { pace: 50, play: () => ({ text }) });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await generate();
+  await expect.poll(() => shown(scene), patience).toContain('The river rose 1.');
+  await putCaretAfter(scene, 'The ');
+  await page.keyboard.type('big ');
+  await page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+  await expect.poll(() => stored(scene), patience).toContain('The big river rose 0. The river rose 1.');
+  const kept = await stored(scene);
+  expect(await shown(scene)).not.toContain('The river rose 499.');
+  await undo();
+  await undo();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('It was late.');
+  await pressUntil(redo, scene, kept);
+  await expect.poll(() => stored(scene), patience).toBe(kept);
+});
 
 test('an undo has its effect at once while a model writes and saving is slow', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('slow'));

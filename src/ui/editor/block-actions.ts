@@ -4,7 +4,7 @@ import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { focusText } from '../kit/keys/focus-new-field';
 import { isWriting } from '../kit/keys/last-place';
-import { asOwnWords } from './pending-text-plugin';
+import { asOwnWords } from './pending-marks';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */
 

@@ -91,11 +91,13 @@ function keepAsStep<Result>(editor: Editor, change: () => Result): Result {
   return result;
 }
 
-/**
- * The time between saves while a text is being written. A power cut loses only what came since the last one, and the rest of a
- * text that the writer has changed.
- */
+/** The time between saves while a text is being written. A power cut loses only what came since the last one. */
 const SAVE_INTERVAL_MS = 1000;
+/**
+ * The same for what the model adds to a text that the writer has changed. Each of these saves is an undo step, so they are
+ * rare.
+ */
+const REST_INTERVAL_MS = 60_000;
 
 /** The limit for text drawn at once. The rest follows later, so that the writer can type or stop it in between. */
 const MAX_CHARACTERS_AT_ONCE = 5000;
@@ -112,6 +114,7 @@ export class TextRun {
   private drawnLength = 0;
   private isComplete = false;
   private savedAt = performance.now();
+  private acceptedAt = 0;
   private onDrawn: (() => void) | undefined;
   private reasoning = '';
   private editor: Editor | null = null;
@@ -225,6 +228,7 @@ export class TextRun {
 
   /** Makes all words so far the writer's. The frame stays open, so that they can still discard them. */
   private acceptWaiting() {
+    this.acceptedAt = performance.now();
     this.asStep(() => acceptText(this.editor!, this.callId));
   }
 
@@ -314,9 +318,11 @@ export class TextRun {
         this.replaceEarlier();
         this.awaitAt(this.options.findPlace(editor.state.doc)!);
       }
-      const isSaveDue = performance.now() - this.savedAt >= SAVE_INTERVAL_MS;
-      if (isSaveDue) this.savedAt = performance.now();
+      const now = performance.now();
+      const isSaveDue = now - this.savedAt >= SAVE_INTERVAL_MS;
+      if (isSaveDue) this.savedAt = now;
       if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
+      if (now - this.acceptedAt >= REST_INTERVAL_MS) this.acceptRest();
       this.set({ words: this.countWords() });
     }
     if (!this.isRunning) return;
