@@ -33,9 +33,16 @@ export function openStory({
     }
     return known;
   };
-  /** Makes the page save what was typed, as when it closes. */
+  /**
+   * Makes the page save what was typed, as when it closes. A page that closes also types the keys that wait for an answer, so
+   * that comes first.
+   */
   const save = async () => {
-    await page.evaluate(() => window.dispatchEvent(new Event('beforeunload')));
+    const saveWhenAnswered = (end: number) => {
+      const isAnswerDue: () => boolean = Reflect.get(window, 'isAnswerDue');
+      return (!isAnswerDue() || Date.now() > end) && window.dispatchEvent(new Event('beforeunload'));
+    };
+    await page.waitForFunction(saveWhenAnswered, {}, Date.now() + 3000);
     await pause();
     return !(await page.$('[data-saving-status=dirty], [data-saving-status=saving]'));
   };

@@ -15,7 +15,7 @@ import { LanguageAssetError, toLanguageAssetError } from './language-errors';
 import type { LanguageFeed } from './language-feed';
 import { installFromFeed, stagingFolder, validate } from './language-install';
 import { readLocalManifest, totalSizes } from './language-manifest';
-import { resolveAssetRoot } from './ngram-status';
+import { languageDataFolder } from './ngram-status';
 
 const log = logger.child('LANGUAGE_ASSETS');
 
@@ -88,9 +88,9 @@ export class LanguageAssetService {
     const { download, installed } = totalSizes(await this.collaborators.feed.loadManifest(language));
     // An interrupted download may take up the space that is needed. It is deleted first, unless it is still under way.
     if (!this.install)
-      await rm(stagingFolder(resolveAssetRoot(), language), { recursive: true, force: true });
+      await rm(stagingFolder(languageDataFolder(), language), { recursive: true, force: true });
     const required = download + installed;
-    const available = await (this.collaborators.freeBytes ?? freeBytes)(resolveAssetRoot());
+    const available = await (this.collaborators.freeBytes ?? freeBytes)(languageDataFolder());
     const hasEnoughSpace = available >= required;
     return {
       ...plan,
@@ -129,12 +129,12 @@ export class LanguageAssetService {
     this.isRemoving = true;
     this.setStatus({ language, phase: 'removing' });
     try {
-      const folder = join(resolveAssetRoot(), language);
+      const folder = join(languageDataFolder(), language);
       const files = getLanguageAssetDefinitions(language).map(({ installFileName }) => installFileName);
       const paths = [...files, 'manifest.json'].map((file) => join(folder, file));
       // Windows deletes no file that a check still has open.
       await this.collaborators.releaseFiles(language);
-      for (const path of [...paths, stagingFolder(resolveAssetRoot(), language)])
+      for (const path of [...paths, stagingFolder(languageDataFolder(), language)])
         await rm(path, { recursive: true, force: true });
       await this.collaborators.releaseFiles(language);
       this.setStatus(idleInstallStatus);
@@ -152,7 +152,7 @@ export class LanguageAssetService {
   private async runInstall(language: LanguageAssetLanguage, signal: AbortSignal): Promise<void> {
     const { feed, releaseFiles } = this.collaborators;
     const setStatus = (patch: Partial<LanguageAssetInstallStatus>) => this.setStatus({ language, ...patch });
-    const run = { feed, signal, setStatus, releaseFiles, assetRoot: resolveAssetRoot() };
+    const run = { feed, signal, setStatus, releaseFiles, assetRoot: languageDataFolder() };
     try {
       // An interrupted download may take up the space that is needed.
       await rm(stagingFolder(run.assetRoot, language), { recursive: true, force: true });

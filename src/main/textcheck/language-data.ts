@@ -12,8 +12,8 @@ import { type LanguageAssetManifest, totalSizes } from './language-manifest';
 import {
   fileSize,
   getEnglishNgramAssetInfo,
+  languageDataFolder,
   probeEnglishNgramDataset,
-  resolveAssetRoot,
   toAssetInfo,
 } from './ngram-status';
 
@@ -78,7 +78,7 @@ export async function buildLanguageAssetInfo(
   manifest: LanguageAssetManifest | null,
 ): Promise<LanguageAssetInfo> {
   if (language === 'en') return withExpectedSizes(getEnglishNgramAssetInfo(), manifest);
-  const assetRootPath = resolveAssetRoot();
+  const assetRootPath = languageDataFolder();
   const languageDirectoryPath = join(assetRootPath, language);
   const probe = probeLanguageAssets({ language, rootPath: assetRootPath });
   const { available, message, fileValidationErrors } = await validateUkrainianAssets(probe, assetRootPath);

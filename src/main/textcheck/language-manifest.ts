@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { getLanguageAssetDefinitions } from '#ruleproof/language-data';
 import type { LanguageAssetLanguage } from '#shared/records/textcheck';
 import { LanguageAssetError } from './language-errors';
-import { resolveAssetRoot } from './ngram-status';
+import { languageDataFolder } from './ngram-status';
 
 const size = z.number().positive();
 
@@ -72,7 +72,9 @@ export async function readLocalManifest(
   language: LanguageAssetLanguage,
 ): Promise<LanguageAssetManifest | null> {
   try {
-    const manifest = JSON.parse(await readFile(join(resolveAssetRoot(), language, 'manifest.json'), 'utf8'));
+    const manifest = JSON.parse(
+      await readFile(join(languageDataFolder(), language, 'manifest.json'), 'utf8'),
+    );
     const isValid =
       manifest?.language === language && manifest.manifestVersion === 1 && Array.isArray(manifest.assets);
     return isValid ? manifest : null;

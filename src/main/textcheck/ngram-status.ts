@@ -13,21 +13,21 @@ import type {
 import { isEnglishLocale } from '#shared/textcheck/locales';
 
 /** The folder of the downloaded language data. */
-export function resolveAssetRoot(): string {
+export function languageDataFolder(): string {
   return process.env.TAMBERLYN_TEXT_CHECK_ASSET_ROOT?.trim() || resolve('.data', 'grammar');
 }
 
 /** The path from which the names of the English n-gram files are derived. */
 export function resolveEnglishNgramDatasetBasePath(): string {
   const configuredPath = process.env.TAMBERLYN_ENGLISH_NGRAM_DATASET_BASE_PATH?.trim();
-  return configuredPath || join(resolveAssetRoot(), 'en', 'en.sqlite');
+  return configuredPath || join(languageDataFolder(), 'en', 'en.sqlite');
 }
 
 /** The downloaded files that the checks of a locale read. */
 export function languageFiles(locale: string | null, usesNgrams: boolean): string[] {
   if (locale === 'uk-UA')
     return getLanguageAssetDefinitions('uk').map(({ installFileName }) =>
-      join(resolveAssetRoot(), 'uk', installFileName),
+      join(languageDataFolder(), 'uk', installFileName),
     );
   const isUsed = usesNgrams && isEnglishLocale(locale);
   return isUsed ? ngramSizes.map((size) => ngramFile(resolveEnglishNgramDatasetBasePath(), size)) : [];

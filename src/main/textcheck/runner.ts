@@ -7,8 +7,8 @@ import { GRAMMAR_ONLY_RULE_IDS } from '#shared/textcheck/rules';
 import { tokenizeWords } from '#shared/textcheck/words';
 import { byPosition, cleanReplacements, toFinding } from './findings';
 import {
+  languageDataFolder,
   probeEnglishNgramDataset,
-  resolveAssetRoot,
   resolveEnglishNgramDatasetBasePath,
 } from './ngram-status';
 
@@ -127,7 +127,7 @@ let ngramDatasetIsUsable: boolean | undefined;
 
 /** Returns undefined when the language data is not installed. */
 async function toolFor(locale: string, level: TextCheckLevel, wantsNgrams = false) {
-  const rootPath = resolveAssetRoot();
+  const rootPath = languageDataFolder();
   if (locale === 'uk-UA') {
     const { manifestPresent, assets } = probeLanguageAssets({ language: 'uk', rootPath });
     if (!manifestPresent || assets.some(({ installed }) => !installed)) return undefined;

@@ -7,7 +7,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { caretBetweenBlocks, setUndrawnState } from '../kit/library-internals';
-import { hasFocus } from '../kit/undo/go-to-change';
+import { containsFocus } from '../kit/undo/go-to-change';
 import {
   asOwnWords,
   markOfPiece,
@@ -323,7 +323,7 @@ export const pendingWords = ({ doc }: EditorState, callId: string): string =>
  */
 export function removeText(editor: Editor, callId: string, keepsTyped = false): DocumentRange | undefined {
   const { view } = editor;
-  const hadFocus = hasFocus(editor);
+  const hadFocus = containsFocus(editor);
   readCaret(view);
   const { state } = view;
   const { tr } = state;
@@ -339,7 +339,7 @@ export function removeText(editor: Editor, callId: string, keepsTyped = false): 
   keepCaret(tr, state);
   view.dispatch(asModelChange(tr, withoutCall(callId)));
   // The writer may have been in the title of a section that is gone with the text.
-  if (hadFocus && !hasFocus(editor)) view.focus();
+  if (hadFocus && !containsFocus(editor)) view.focus();
   return passage;
 }
 

@@ -1,7 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core';
 import { Plugin, Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
+import { edgeOfText, selectionNear } from '../kit/keys/focus-new-field';
 import { caretBetweenBlocks } from '../kit/library-internals';
 import { positionOf } from './block-under-pointer';
 
@@ -79,7 +79,7 @@ function enterSpaceBetween(editor: Editor, { target, clientY, shiftKey }: MouseE
   const { nodeBefore, nodeAfter } = place;
   const isAtFrame = [nodeBefore, nodeAfter].some((node) => node && framedBlocks.includes(node.type.name));
   if (isBeside || !isAtFrame) return false;
-  view.dispatch(state.tr.setSelection(caretAt(view, place.pos, nodeBefore?.isTextblock ? -1 : 1)));
+  view.dispatch(state.tr.setSelection(selectionNear(view, place.pos, nodeBefore?.isTextblock ? -1 : 1)));
   return true;
 }
 

@@ -8,7 +8,6 @@ import type { AppliedChange } from '#shared/records/revisions';
 import type { TextEdit, TextSave } from '#shared/records/text-edit';
 import type { ChangedThing, UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { isSameValue } from '#shared/same-value';
-import { beforeChange } from '../kit/records/pending-changes';
 import { type AutosaveOptions, type EditSaver, useAutosaver } from '../kit/saving/autosave';
 import { useSavingRegister } from '../kit/saving/SavingStatusProvider';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
@@ -69,13 +68,13 @@ interface TextSyncOptions
 class SyncState {
   /** The text that the editor has shown or sent last. */
   shown: EditorValue;
-  /** The newest text of this page that the program is known to have stored. */
-  saved: EditorValue;
+  /** The newest text of this page that the program is known to have stored. The writer has continued from it. */
+  base: EditorValue;
   /** The date of the newest stored text whose changes are all in the editor. */
   knownDate: string | undefined;
-  /** The number of saves sent, and the number of the newest one that was answered. */
-  sent = 0;
-  private answered = 0;
+  /** The number of the newest save, and of the newest one that was answered. */
+  lastSave = 0;
+  private lastAnswered = 0;
 
   constructor(public stored: StoredText) {
     this.show();
@@ -87,10 +86,10 @@ class SyncState {
   }
 
   /** Notes the answer to a save. The stored text may contain changes that the editor does not have yet. */
-  receiveAnswer(sent: number, text: EditorValue, stored: StoredText) {
-    if (sent < this.answered) return;
-    this.answered = sent;
-    this.saved = text;
+  receiveAnswer(save: number, text: EditorValue, stored: StoredText) {
+    if (save < this.lastAnswered) return;
+    this.lastAnswered = save;
+    this.base = text;
     const isOwn = isSameText(stored.text, text);
     if (isOwn) this.knownDate = stored.updatedAt;
     this.receive(isOwn ? { ...stored, text } : stored);
@@ -99,7 +98,7 @@ class SyncState {
   /** Notes that the editor shows the stored text. */
   show(knownDate = this.stored.updatedAt) {
     this.shown = this.stored.text;
-    this.saved = this.stored.text;
+    this.base = this.stored.text;
     this.knownDate = knownDate;
   }
 }
@@ -155,23 +154,22 @@ export function useTextSync({
     entityType === thing.entityType && entityId === thing.entityId;
   const changeOf = ({ edit, ...change }: TextChange): TextChange => {
     // Changes of others may have been merged into the editor since the last save. The autosaver does not know them.
-    const known = edit.isAhead ? edit.known : sync.saved;
+    const known = edit.isAhead ? edit.known : sync.base;
     return { ...change, edit: { ...edit, known, knownDate: sync.knownDate } };
   };
   const save = async (text: EditorValue, change: TextChange) => {
     const saving = options.save(text, changeOf(change));
     sync.shown = text;
-    sync.sent += 1;
-    const { sent } = sync;
+    sync.lastSave += 1;
+    const { lastSave } = sync;
     const { hasDisplacedText, ...saved } = await saving;
-    sync.receiveAnswer(sent, text, saved);
+    sync.receiveAnswer(lastSave, text, saved);
     if (hasDisplacedText) notify(displacedNotice, { type: 'info' });
   };
   const autosaver = useAutosaver<EditorValue>({
     ...options,
     stored: stored.text,
     isSame: isSameValue,
-    hasOwnSteps: true,
     save: (text, __undoGroupId, edit) => save(text, { __undoGroupId, edit }),
     asRequest: (text, __undoGroupId, edit) => options.asRequest(text, changeOf({ __undoGroupId, edit })),
     onSettled() {
@@ -208,8 +206,8 @@ export function useTextSync({
    * words, the writer's stay, and their next save keeps the others in a revision.
    */
   const mergeStored = (editor: Editor) => {
-    if (isSameText(sync.stored.text, sync.saved)) return;
-    const isWhole = mergeChanges(editor, sync.saved ?? '', sync.stored.text ?? '');
+    if (isSameText(sync.stored.text, sync.base)) return;
+    const isWhole = mergeChanges(editor, sync.base ?? '', sync.stored.text ?? '');
     sync.show(isWhole ? sync.stored.updatedAt : sync.knownDate);
     // The request for a page that closes now must name the text from which the writer continues.
     autosaver.keepUnsentRequest();
@@ -235,16 +233,14 @@ export function useTextSync({
   };
 
   /** Saves the present text as an undo step of the story, which the editor's own history does not have. */
-  const apply = (applied: AppliedChange) =>
+  const apply = (applied: AppliedChange) => {
+    undoActions?.noteStep();
     autosaver
-      .send(autosaver.value, {
-        save(text, _, { known, isAhead }) {
-          // The change is announced while the text is sent, or the text would be saved as typed words first.
-          beforeChange.emit();
-          return save(text, { __undoGroupId: applied.undoGroupId, edit: { known, isAhead, applied } });
-        },
-      })
+      .send(autosaver.value, (text, _, { known, isAhead }) =>
+        save(text, { __undoGroupId: applied.undoGroupId, edit: { known, isAhead, applied } }),
+      )
       .catch(console.error);
+  };
   usePageEvent('tamberlyn:textsChangedTogether', ({ undoGroupId, textsBefore }) => {
     const textBefore = editor && textsBefore.get(editor);
     if (textBefore) apply({ source: 'auto', undoGroupId, textBefore });

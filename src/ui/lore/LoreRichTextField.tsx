@@ -69,7 +69,8 @@ export function LoreRichTextField({
     displacedNotice: 'editor.textDisplaced',
     isTyped: ({ actionType, before, after }) =>
       actionType === 'lore.entry.update' && !isSameValue(valueIn(before), valueIn(after)),
-    save: async (text, change) => storedIn(await save(changeOf(text), saveOptionsOf(change))),
+    save: async (text, change) =>
+      storedIn(await save(changeOf(text), { ...saveOptionsOf(change), hasOwnSteps: true })),
     asRequest: (text, change) => unsent(changeOf(text), saveOptionsOf(change)),
     async read() {
       const { data: present } = await bridge.loreEntries.getOne(entry.id);

@@ -15,7 +15,7 @@ import { isSameValue } from '#shared/same-value';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { useOpenNovelId } from '../kit/open-novel-id';
-import { newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
+import { type ChangeOptions, newRow, useChange, withFields, withNew } from '../kit/records/pending-changes';
 import { useSameValue } from '../kit/records/use-same-value';
 import { createRequiredContext } from '../kit/required-context';
 import { type FieldEdit, useAutosave } from '../kit/saving/autosave';
@@ -50,6 +50,8 @@ export function createDraft(type: LoreEntryType): string {
 /** The selector of the name field of an open entry. */
 export const nameFieldOf = (id: string) => `[data-lore-entry="${id}"] input`;
 
+type SaveOptions = TextSave & ChangeOptions;
+
 /** The fields to update on the page at once. Long texts are left out, because their fields already show them. */
 function shownIn(change: EntryChange): Partial<LoreEntry> {
   const { description: _, changedFields, removedFields, ...shown } = change;
@@ -68,13 +70,14 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
   const changeEntries = useChange<LoreEntry[]>('loreEntries');
   const undoActions = useOptionalUndoActions();
   return useMemo(() => {
-    const create = async (draft: Draft, change: EntryChange) => {
+    const create = async (draft: Draft, change: EntryChange, { hasOwnSteps, edit }: SaveOptions) => {
       const entry = { ...draft.entry, ...shownIn(change), novelId };
       draft.isSent = true;
-      undoActions?.beginCreation();
+      if (hasOwnSteps && !edit?.applied) undoActions?.beginCreation();
       try {
         const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
-        const creating = changeEntries(withNew<LoreEntry>(entry), request).then(({ data }) => data);
+        const show = withNew<LoreEntry>(entry);
+        const creating = changeEntries(show, request, { hasOwnSteps }).then(({ data }) => data);
         await saved(creating);
         drafts.delete(id);
         notify('lore.entryDetail.createSuccess', { type: 'info', autoHideDuration: 2000 });
@@ -96,12 +99,13 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
       /** Saves a change and returns the updated entry. By default, the change is an undo step of its own. */
       async save(
         change: EntryChange,
-        options: TextSave = { __undoGroupId: crypto.randomUUID() },
+        options: SaveOptions = { __undoGroupId: crypto.randomUUID() },
       ): Promise<LoreEntry> {
         const draft = drafts.get(id);
-        if (draft && !draft.isSent) return create(draft, change);
+        if (draft && !draft.isSent) return create(draft, change, options);
+        const { hasOwnSteps, ...textSave } = options;
         const show = withFields<LoreEntry>(id, shownIn(change));
-        const updating = changeEntries(show, () => update({ ...change, ...options }));
+        const updating = changeEntries(show, () => update({ ...change, ...textSave }), { hasOwnSteps });
         await saved(updating);
         return updating;
       },

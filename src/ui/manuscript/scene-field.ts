@@ -20,12 +20,13 @@ export function useSceneField(scene: StructureScene, field: 'subtitle' | 'summar
     statusKey: `scene-${field}-${id}`,
     stored: scene[field] ?? null,
     delay: 1500,
-    hasOwnSteps: field === 'summary',
     asRequest: (text, __undoGroupId, { step }) =>
       requestOf(scenes.update, id, { [field]: text, __undoGroupId, edit: { step } }),
     save: (text, __undoGroupId, { step }) =>
-      changeScene({ [field]: text }, () =>
-        bridge.scenes.update(id, { [field]: text, __undoGroupId, edit: { step } }),
+      changeScene(
+        { [field]: text },
+        () => bridge.scenes.update(id, { [field]: text, __undoGroupId, edit: { step } }),
+        { hasOwnSteps: field === 'summary' },
       ),
     onFailure: (message) => notify(failures[field], { type: 'warning', messageArgs: { message } }),
   });

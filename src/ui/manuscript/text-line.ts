@@ -2,7 +2,7 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { getTrackedCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/height-of-bars';
-import { caretAt, edgeOfText } from '../kit/keys/focus-new-field';
+import { edgeOfText, selectionNear } from '../kit/keys/focus-new-field';
 import { distanceFromScreen } from '../novel/distance-from-screen';
 import { keepInPlace, showPart, showPartsInView } from '../novel/keep-in-place';
 
@@ -48,7 +48,7 @@ export function positionOf(
       found = start + 1 + Math.max(node.content.size - (lettersAfter ?? node.content.size), 0);
   });
   // The text may be shorter now, and the text of a beat begins further inside its block.
-  return caretAt(view, found).head;
+  return selectionNear(view, found).head;
 }
 
 type Edges = Pick<DOMRect, 'top' | 'bottom'>;

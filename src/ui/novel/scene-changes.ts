@@ -2,6 +2,7 @@ import { useCallback } from 'react';
 import { useNotify } from 'react-admin';
 import type { Label } from '#shared/records/labels';
 import { bridge } from '../kit/bridge';
+import type { ChangeOptions } from '../kit/records/pending-changes';
 import { type StructureScene, useOutlineChange } from './novel-structure';
 import { withPartFields } from './structure-changes';
 
@@ -9,8 +10,8 @@ import { withPartFields } from './structure-changes';
 export function useSceneChange(sceneId: string) {
   const changeOutline = useOutlineChange();
   return useCallback(
-    (fields: Partial<StructureScene>, request: () => Promise<unknown>) =>
-      changeOutline(withPartFields('scene', sceneId, fields), request),
+    (fields: Partial<StructureScene>, request: () => Promise<unknown>, options?: ChangeOptions) =>
+      changeOutline(withPartFields('scene', sceneId, fields), request, options),
     [sceneId, changeOutline],
   );
 }

@@ -13,7 +13,7 @@ import { isWriting } from './last-place';
  */
 
 /** The caret at a position: in the text there, between two blocks, or else in the nearest text. */
-export function caretAt(view: EditorView, position: number, direction: 1 | -1 = 1): Selection {
+export function selectionNear(view: EditorView, position: number, direction: 1 | -1 = 1): Selection {
   const { doc, selection } = view.state;
   // The class is taken from the selection. Importing it would load the editor library on pages without an editor.
   const Places: typeof Selection = Object.getPrototypeOf(selection.constructor);
@@ -28,15 +28,15 @@ export function caretAt(view: EditorView, position: number, direction: 1 | -1 = 
  */
 export function edgeOfText(view: EditorView, side: 'start' | 'end'): Selection {
   const { doc } = view.state;
-  if (side === 'end') return caretAt(view, doc.content.size, -1);
+  if (side === 'end') return selectionNear(view, doc.content.size, -1);
   let start = 0;
   while (doc.nodeAt(start)?.attrs.collapsed) start += doc.nodeAt(start)!.nodeSize;
-  return caretAt(view, start);
+  return selectionNear(view, start);
 }
 
 /** Focuses an editor at once. Its own command waits for the next frame, when the writer may be typing elsewhere. */
 export function focusText({ view }: Editor, position = edgeOfText(view, 'start').head) {
-  view.dispatch(view.state.tr.setSelection(caretAt(view, position)));
+  view.dispatch(view.state.tr.setSelection(selectionNear(view, position)));
   view.focus();
 }
 

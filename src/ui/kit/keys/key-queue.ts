@@ -115,7 +115,7 @@ export function typeLater(type: (key: KeyboardEvent) => unknown, pressed?: Keybo
   queue.push({ key, replay: () => type(key), destination });
 }
 
-/** Keeps a click until the undo under way is over. Otherwise its change would be the newest, and the undo would miss its own. */
+/** Keeps a click until the undo under way is over, or that would take back what the click has changed. */
 export function clickLater(event: MouseEvent) {
   const target = event.target as Element;
   const button = buttonAt(target);

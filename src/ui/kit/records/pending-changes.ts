@@ -45,6 +45,11 @@ function pendingOf(name: string) {
 /** Sent before this page changes the story. Chats and preferences are no part of it. */
 export const beforeChange = new Signal();
 
+export interface ChangeOptions {
+  /** True for the words of an editor, which itself adds its steps to those that the undo key takes back. */
+  hasOwnSteps?: boolean;
+}
+
 /**
  * Sends a change to the program. Until the page has read the changed records, everything that uses `useChanges` shows
  * them with the change. If the program refuses it, it disappears from the page.
@@ -54,9 +59,10 @@ export function change<Read, Answer>(
   [name, of]: Records,
   show: Change<Read>,
   request: () => Promise<Answer>,
+  { hasOwnSteps = false }: ChangeOptions = {},
 ): Promise<Answer> {
   // The request is sent before anything renders. The program answers in order, so later reads contain the change.
-  if (storyLists.includes(name)) beforeChange.emit();
+  if (storyLists.includes(name) && !hasOwnSteps) beforeChange.emit();
   const answer = request();
   const pending = pendingOf(name);
   const earlier = pending.read();
@@ -77,15 +83,16 @@ export function change<Read, Answer>(
 export function useChange<Read>(...[name, of]: Records) {
   const client = useQueryClient();
   return useCallback(
-    <Answer>(show: Change<Read>, request: () => Promise<Answer>) =>
-      change(client, [name, of], show, () =>
+    <Answer>(show: Change<Read>, request: () => Promise<Answer>, options?: ChangeOptions) => {
+      const send = () =>
         request().catch(async (error) => {
           if (!isGone(error) || !hasUnstoredRecords()) throw error;
           // The record may be new and not stored yet. The change is sent again after it.
           await unstoredRecordsSettled();
           return request();
-        }),
-      ),
+        });
+      return change(client, [name, of], show, send, options);
+    },
     [client, name, of],
   );
 }

@@ -44,8 +44,6 @@ export interface AutosaveOptions<Value> {
   isSame?: (one: Value, other: Value) => boolean;
   /** True when the field reports its own undo and redo steps to the program. Otherwise each of them is saved alone. */
   reportsSteps?: boolean;
-  /** True for a text whose editor adds its steps to those that the undo key takes back. */
-  hasOwnSteps?: boolean;
   /** Called for the first failure only. The text stays, and saving is retried until it succeeds. */
   onFailure?: (message: string) => void;
   /** Called when every save so far has its answer. Edits may be unsaved then. */
@@ -119,15 +117,12 @@ export function saverFor<Value>(register: SavingRegister, options: AutosaveOptio
   return existing?.isUnsaved ? existing : new EditSaver(register, options);
 }
 
-/** The options with which a saver is just sending its value. Undefined while the page sends what was clicked. */
-export let sentEdit: Pick<AutosaveOptions<never>, 'hasOwnSteps'> | undefined;
-
 export class EditSaver<Value> {
   value: Value;
   /** The last value that was read from the program or sent to it. */
   private sent: Value | typeof unknown;
   /** The last stored value that the writer has seen. */
-  private saved: Value;
+  private seen: Value;
   private step: UndoDirection | undefined;
   private hasFailed = false;
   private edits = 0;
@@ -152,7 +147,7 @@ export class EditSaver<Value> {
   ) {
     this.value = options.stored;
     this.sent = options.stored;
-    this.saved = options.stored;
+    this.seen = options.stored;
     this.key = options.statusKey;
   }
 
@@ -201,21 +196,17 @@ export class EditSaver<Value> {
     if (this.isUnsaved) await this.answer;
   };
 
-  /** Sends a value, even if the program has it already. Other options are for a value that was not typed. */
-  readonly send = (
-    value: Value,
-    options: Pick<AutosaveOptions<Value>, 'save' | 'hasOwnSteps'> = this.options,
-  ): Promise<void> => {
-    const { edits, isSaving: isAhead } = this;
-    sentEdit = options;
-    const saving = options.save(value, this.undoGroupId ?? crypto.randomUUID(), this.edit);
-    sentEdit = undefined;
+  /** Sends a value, even if the program has it already. Another `save` is for a value that was not typed. */
+  readonly send = (value: Value, save = this.options.save): Promise<void> => {
+    const { edits, edit, isSaving: isAhead } = this;
+    // The change may first have the whole page saved, which must not send this value a second time.
     this.sent = value;
     this.unanswered += 1;
+    const saving = save(value, this.undoGroupId ?? crypto.randomUUID(), edit);
     this.report('saving');
     const answer = saving.then(
       () => {
-        this.saved = value;
+        this.seen = value;
         return this.receiveAnswer(edits);
       },
       (error) => {
@@ -234,7 +225,7 @@ export class EditSaver<Value> {
     this.undoGroupId = undefined;
     this.step = undefined;
     this.sent = this.options.stored;
-    this.saved = this.options.stored;
+    this.seen = this.options.stored;
     this.show(this.options.stored);
     this.markSaved();
   };
@@ -260,7 +251,7 @@ export class EditSaver<Value> {
     // The value was changed by an undo or in another window. Further typing is a new undo step.
     if (!this.isSent(stored)) this.undoGroupId = undefined;
     this.sent = stored;
-    this.saved = stored;
+    this.seen = stored;
     this.show(stored);
   }
 
@@ -284,9 +275,9 @@ export class EditSaver<Value> {
   };
 
   private get edit(): FieldEdit<Value> {
-    const { sent, saved, isSaving, step } = this;
+    const { sent, seen, isSaving, step } = this;
     const isAhead = isSaving && sent !== unknown;
-    return { step, known: isAhead ? sent : saved, isAhead };
+    return { step, known: isAhead ? sent : seen, isAhead };
   }
 
   private isSent(value: Value): boolean {

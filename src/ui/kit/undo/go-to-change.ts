@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core';
 import { Fragment, type Node, type ResolvedPos } from '@tiptap/pm/model';
-import { caretAt } from '../keys/focus-new-field';
+import { selectionNear } from '../keys/focus-new-field';
 
 /** Whether the writer is in a text, or in a field within it. */
-export const hasFocus = ({ view }: Editor) => view.dom.contains(document.activeElement);
+export const containsFocus = ({ view }: Editor) => view.dom.contains(document.activeElement);
 
 /** Puts the caret where a text has changed: behind the last new word, or where words were removed. */
 export function goToChange({ view }: Editor, before: Node) {
@@ -20,7 +20,7 @@ export function goToChange({ view }: Editor, before: Node) {
   while (end < last && !isWordEnd(doc.resolve(end))) end += 1;
   if (!isWordEnd(doc.resolve(end))) end = b;
   const isBehindText = end > start || doc.resolve(end).nodeBefore?.isTextblock;
-  view.dispatch(tr.setSelection(caretAt(view, end, isBehindText ? -1 : 1)).scrollIntoView());
+  view.dispatch(tr.setSelection(selectionNear(view, end, isBehindText ? -1 : 1)).scrollIntoView());
 }
 
 function isWordEnd({ parent, parentOffset: at }: ResolvedPos): boolean {

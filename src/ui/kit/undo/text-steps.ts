@@ -5,7 +5,7 @@ import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
 import { setUndrawnState } from '../library-internals';
 import { announce } from '../window-events';
-import { goToChange, hasFocus } from './go-to-change';
+import { containsFocus, goToChange } from './go-to-change';
 
 /** A step in the own history of an editor. */
 interface TextStep {
@@ -128,14 +128,14 @@ export class TextSteps {
     const step = this.newest(direction)!;
     const { editor } = step;
     const { doc } = editor.state;
-    const hadFocus = hasFocus(editor);
+    const hadFocus = containsFocus(editor);
     editor.commands[direction]();
     const hasChanged = !editor.state.doc.eq(doc);
     if (hasChanged) {
       // `moveStep` has moved the step.
       if (!hadFocus) goToChange(editor, doc);
       // The step may have removed the field for the title of a section.
-      if (!hasFocus(editor)) editor.view.focus();
+      if (!containsFocus(editor)) editor.view.focus();
       announce('tamberlyn:undoneOnPage');
     } else this.steps[direction] = this.steps[direction].filter((other) => other !== step);
     this.onChange();

@@ -19,12 +19,11 @@ import { forgetCaretAtPress } from '../keys/keep-focus';
 import { afterKeys, isComposing } from '../keys/key-queue';
 import { isText, returnToPlace } from '../keys/last-place';
 import { readStoryAgain } from '../records/refreshers';
-import { sentEdit } from '../saving/autosave';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
 import { directionOf } from './direction';
 import { isInFocus, isInPage, isInSight, undoesItself } from './focus-scope';
-import { goToChange, hasFocus } from './go-to-change';
+import { containsFocus, goToChange } from './go-to-change';
 import { HistoryMenu, readHistory } from './history-menu';
 import { TextSteps } from './text-steps';
 
@@ -91,8 +90,9 @@ export class UndoRedo {
   private readonly known = new Set<string>();
   private stepsUnderWay = 0;
   /**
-   * Set while the program undoes or redoes a change. `step` is the entry if no other ones are undone with it, and
-   * `textsBefore` has the former texts of all editors that have got another one since.
+   * Set while the program undoes or redoes a change, since editors may read its result before the program has answered.
+   * `step` is the entry if no other ones are undone with it, and `textsBefore` has the former texts of all editors that
+   * have got another one since.
    */
   restoring: { step?: UndoHistoryEntry; textsBefore: Map<Editor, TextNode> } | undefined;
 
@@ -140,16 +140,18 @@ export class UndoRedo {
 
   /** Call it before a change of the story is sent. What was typed before it is stored before it. */
   readonly beginChange = () => {
-    if (!sentEdit) this.saving.saveNow();
-    if (sentEdit?.hasOwnSteps) return;
+    this.saving.saveNow();
+    this.noteStep();
+  };
+
+  /** Call it before a text is sent that is a step of the story, and none of its editor. */
+  readonly noteStep = () => {
     this.texts.noteChange();
     this.texts.endRedo();
   };
 
-  /** Call it before an edit is sent that also creates its record. */
-  readonly beginCreation = () => {
-    if (sentEdit?.hasOwnSteps) this.texts.noteCreation();
-  };
+  /** Call it before the first words of an editor are sent, if that creates their record. */
+  readonly beginCreation = () => this.texts.noteCreation();
 
   /** Runs a step after all earlier keys. Later keys wait for it. */
   private enqueue(direction: UndoDirection, work: () => Promise<void>): Promise<void> {
@@ -298,7 +300,7 @@ export class UndoRedo {
     // Others may have changed more texts meanwhile. The caret goes only to those that the step has changed.
     const changed = [...textsBefore.keys()].filter((each) => updated.includes(each) && !each.isDestroyed);
     for (const editor of changed) goToChange(editor, textsBefore.get(editor)!);
-    if (!changed.some(hasFocus)) changed[0]?.view.focus();
+    if (!changed.some(containsFocus)) changed[0]?.view.focus();
     if (changed.length) forgetCaretAtPress();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
