@@ -2,8 +2,8 @@ import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state';
-import { focusText } from '../kit/keys/focus-new-field';
 import { isWriting } from '../kit/keys/last-place';
+import { focusText } from '../kit/keys/text-caret';
 import { asOwnWords } from './pending-marks';
 
 /** Actions on a whole block, given its position. Each change is an undo step of its own. */

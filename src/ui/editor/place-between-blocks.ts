@@ -1,7 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core';
 import { Plugin, Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
-import { edgeOfText, selectionNear } from '../kit/keys/focus-new-field';
+import { edgeOfText, selectionNear } from '../kit/keys/text-caret';
 import { caretBetweenBlocks } from '../kit/library-internals';
 import { positionOf } from './block-under-pointer';
 

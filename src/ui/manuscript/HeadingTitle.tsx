@@ -1,7 +1,7 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { positionToNumber } from '#shared/scene-labels';
 import { useTexts } from '../i18n/use-texts';
-import { focusText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/text-caret';
 import { selectDefaultTitle, useHeadingTitle } from '../novel/heading-title';
 import type { StructureAct, StructureChapter } from '../novel/novel-structure';
 import { headingTag, usePartName } from '../novel/part-names';

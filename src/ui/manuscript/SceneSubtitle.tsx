@@ -1,7 +1,7 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useState } from 'react';
 import { useTexts } from '../i18n/use-texts';
-import { focusText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/text-caret';
 import type { StructureScene } from '../novel/novel-structure';
 import { useSearchedText } from './find/NovelSearchProvider';
 import { useSceneField } from './scene-field';

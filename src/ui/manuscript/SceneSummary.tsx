@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { forgetHistory } from '../editor/editor-value';
 import { useTexts } from '../i18n/use-texts';
-import { focusText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/text-caret';
 import { useOpenNovelId } from '../kit/open-novel-id';
 import { useOptionalUndoActions } from '../kit/undo/UndoRedoProvider';
 import { usePageEvent } from '../kit/window-events';

@@ -2,7 +2,7 @@ import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { type Selection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import type { KeyboardEvent } from 'react';
-import { edgeOfText } from '../kit/keys/focus-new-field';
+import { edgeOfText } from '../kit/keys/text-caret';
 
 const directions = {
   ArrowUp: { step: -1, line: 'up' },

@@ -1,7 +1,7 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core';
 import { useRef } from 'react';
 import { isWritingInSight } from '../kit/bars/height-of-bars';
-import { edgeOfText, focusText } from '../kit/keys/focus-new-field';
+import { edgeOfText, focusText } from '../kit/keys/text-caret';
 import { useWindowListeners } from '../kit/window-events';
 import { distanceFromScreen } from '../novel/distance-from-screen';
 

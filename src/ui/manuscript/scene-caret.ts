@@ -3,9 +3,9 @@ import { Selection } from '@tiptap/pm/state';
 import { useLayoutEffect } from 'react';
 import { clearTrackedCaret, trackEditorCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/height-of-bars';
-import { focusText } from '../kit/keys/focus-new-field';
 import { isTabbing } from '../kit/keys/input';
 import { isFocusLost } from '../kit/keys/last-place';
+import { focusText } from '../kit/keys/text-caret';
 import { isSelectingByMouse, trustCaret } from '../kit/library-internals';
 import { editorOf } from './text-line';
 

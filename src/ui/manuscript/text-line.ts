@@ -2,7 +2,7 @@ import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
 import { Selection } from '@tiptap/pm/state';
 import { getTrackedCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/height-of-bars';
-import { edgeOfText, selectionNear } from '../kit/keys/focus-new-field';
+import { edgeOfText, selectionNear } from '../kit/keys/text-caret';
 import { distanceFromScreen } from '../novel/distance-from-screen';
 import { keepInPlace, showPart, showPartsInView } from '../novel/keep-in-place';
 

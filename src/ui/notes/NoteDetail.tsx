@@ -8,7 +8,7 @@ import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
 import { DeferredContent } from '../kit/frame/DeferredContent';
-import { focusText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/text-caret';
 import { LoadingIndicator } from '../kit/lists/LoadingIndicator';
 import { useChange, withFields } from '../kit/records/pending-changes';
 import { useAutosave } from '../kit/saving/autosave';

@@ -23,7 +23,7 @@ import {
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
 import { messageOf } from '../kit/errors';
-import { focusText } from '../kit/keys/focus-new-field';
+import { focusText } from '../kit/keys/text-caret';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
 import { announce } from '../kit/window-events';

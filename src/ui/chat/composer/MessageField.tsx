@@ -2,7 +2,8 @@ import { Box, type Theme } from '@mui/material';
 import type { Editor } from '@tiptap/core';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { checkMarkStyles } from '../../editor/manuscript-styles';
-import { edgeOfText, focusFieldWhenReady, focusText } from '../../kit/keys/focus-new-field';
+import { focusFieldWhenReady } from '../../kit/keys/focus-new-field';
+import { edgeOfText, focusText } from '../../kit/keys/text-caret';
 import { WritingCheckTextField } from '../../textcheck/WritingCheckTextField';
 import { questionField } from '../question-field';
 

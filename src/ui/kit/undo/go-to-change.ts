@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { Fragment, type Node, type ResolvedPos } from '@tiptap/pm/model';
-import { selectionNear } from '../keys/focus-new-field';
+import { selectionNear } from '../keys/text-caret';
 
 /** Whether the writer is in a text, or in a field within it. */
 export const containsFocus = ({ view }: Editor) => view.dom.contains(document.activeElement);

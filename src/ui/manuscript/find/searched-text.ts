@@ -2,7 +2,7 @@ import { Editor } from '@tiptap/core';
 import type { TextRange } from '#shared/records/search';
 import { findTextOccurrences, type OccurrenceOptions } from '#shared/text-occurrences';
 import { unfold } from '../../editor/folded-blocks';
-import { focusText } from '../../kit/keys/focus-new-field';
+import { focusText } from '../../kit/keys/text-caret';
 import { edgesOf } from '../text-line';
 
 /** The texts of a scene, in reading order. */
