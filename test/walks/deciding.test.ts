@@ -387,6 +387,8 @@ test.each(seeds)(
       ...(['remove', 'line', 'rewriteScene', 'chat', 'drag', 'correct', 'undo', 'undoOnly'] as const),
     ];
     const rarely = ['leave', 'reload', 'restart', 'kill'] as const;
+    /** Most walks end with words in a text whose frame is still open. */
+    const atLast = ['rewrite', 'type', 'type'] as const;
 
     await open();
     const atStart = await shown();
@@ -394,7 +396,8 @@ test.each(seeds)(
       if (leftOut.includes(count)) continue;
       random = createRandom(seed * 1000 + count);
       models.setting.pace = pick([2, 60]);
-      await acts[below(10) ? pick(often) : pick(rarely)]();
+      const next = below(10) ? pick(often) : pick(rarely);
+      await acts[atLast[count - stepCount + atLast.length] ?? next]();
       await pause(below(600));
       const texts = (await shown()).join(' / ');
       tell(`  ${count}: ${texts}`);
