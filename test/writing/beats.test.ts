@@ -22,9 +22,11 @@ import {
   page,
   paragraph,
   patience,
+  pressUntil,
   program,
   putCaretAfter,
   quickly,
+  redo,
   rewriteButton,
   rewriteScene,
   shown,
@@ -274,6 +276,33 @@ test('a text is replaced by the first words of the next one, and stays if none c
   expect(await shown(scene)).toBe('The river fell.');
   Object.assign(models.setting, quickly);
 });
+
+test.each(['a beat', 'a rewriting'])(
+  'undo and redo lead from one version to the next after Retry of changed text: %s',
+  async (kind) => {
+    const isBeat = kind === 'a beat';
+    const scene = await open(...(isBeat ? [beat('versions')] : []), paragraph('Morning.', 'm'));
+    const button = (name: string) =>
+      isBeat ? page.locator(`.scene button::-p-text(${name})`) : rewriteButton(name);
+    await (isBeat ? generate() : rewriteScene());
+    await button('Apply').wait();
+    await putCaretAfter(scene, 'The');
+    await page.keyboard.type(' old');
+    const first = await shown(scene);
+    Object.assign(models.setting, { pace: 50, play: () => ({ text: 'The river fell. Ann slept.' }) });
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    await button('Retry').click();
+    await expect.poll(() => shown(scene), patience).toMatch(/^The river/);
+    await page.keyboard.type('!');
+    await button('Apply').wait();
+    const second = await shown(scene);
+    // The writer goes on behind the new text, since they were in the old one.
+    expect(second).toContain('!');
+    await pressUntil(undo, scene, first);
+    await pressUntil(redo, scene, second);
+    await expect.poll(() => stored(scene), patience).toBe(second);
+  },
+);
 
 test('reasoning that began in the prompt leaves the text when it ends', async () => {
   const scene = await open(beat('mused'));

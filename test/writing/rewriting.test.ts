@@ -88,11 +88,12 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
 });
 
 test.each([
-  ['Retry', () => rewriteButton('Apply').wait()],
-  ['Discard', () => program.go('/settings').then(() => page.goBack())],
+  // The new rewrite is a step too, or it would be lost when the writer only wants to compare.
+  ['Retry', () => rewriteButton('Apply').wait(), ['It was late.', 'The river rose.|Nobody slept.']],
+  ['Discard', () => program.go('/settings').then(() => page.goBack()), ['It was late.']],
 ])(
-  'undo restores an edited rewrite after %s, in place of a new one or on another visit',
-  async (name, go) => {
+  'undo restores an edited rewrite after %s, before a new one or on another visit',
+  async (name, go, later) => {
     const scene = await open(paragraph('It was late.', 'a'));
     await rewriteScene();
     await rewriteButton('Apply').wait();
@@ -103,7 +104,12 @@ test.each([
     await page.waitForSelector(textIn(scene));
     await page.focus(textIn(scene));
     const edited = 'The river rose.|Nobody ever slept.';
-    for (const [press, expected] of [[undo, edited] as const, [redo, 'It was late.'] as const]) {
+    const steps = [
+      ...later.slice(0, -1).map((state) => [undo, state] as const),
+      [undo, edited] as const,
+      ...later.map((state) => [redo, state] as const),
+    ];
+    for (const [press, expected] of steps) {
       await press();
       await expect.poll(() => shown(scene), patience).toBe(expected);
       await expect.poll(() => stored(scene), patience).toBe(expected);

@@ -282,6 +282,14 @@ export function showText(
   return true;
 }
 
+/** Moves the caret to the end of a text that replaces the one in which it was. It then stays behind the growing text. */
+export function goBehindText({ state, view }: Editor, callId: string) {
+  const { tr, doc } = state;
+  view.dispatch(
+    asModelChange(tr.setSelection(TextSelection.create(doc, wordsOf(doc, callId)!.to)), () => ({})),
+  );
+}
+
 const findText = (state: EditorState, callId: string) =>
   pendingIn(state).texts.find((each) => each.callId === callId);
 

@@ -12,6 +12,7 @@ import {
   beforeStepOfParts,
   closeText,
   endText,
+  goBehindText,
   isAccepted,
   isAnyWaiting,
   isByModel,
@@ -80,6 +81,11 @@ interface TextRunOptions {
   isPart?: boolean;
   /** True if the text replaces another. It then stays visible after the model has failed. */
   isRewriting?: boolean;
+  /**
+   * True if the text comes in place of a former answer that the writer had changed. Since the removal of that one is an undo
+   * step, this text becomes one at its end, so that the writer can go back and forth between the two.
+   */
+  followsChanged?: boolean;
 }
 
 /** Makes a change an undo step that the story keeps, since the editor's own history has none for it. */
@@ -130,8 +136,10 @@ export class TextRun {
   private earlier: TextRun | undefined;
   /** The text that these words have replaced. It comes back if they turn out to be reasoning. */
   private replaced: TextRun | undefined;
+  private followsChanged: boolean | undefined;
 
   constructor(private readonly options: TextRunOptions) {
+    this.followsChanged = options.followsChanged;
     runAt(options.key)?.stop();
     this.earlier = runAt(options.key);
     addRun(options.key, this);
@@ -218,7 +226,8 @@ export class TextRun {
     this.endRun();
   }
 
-  private get isAccepted() {
+  /** Whether the writer has made the text theirs, for example by a change in it. */
+  get isAccepted() {
     return this.editor !== null && isAccepted(this.editor.state, this.callId);
   }
 
@@ -261,10 +270,17 @@ export class TextRun {
     this.set({ words: 0 });
   }
 
+  private isWriterIn(earlier: TextRun | undefined): boolean {
+    const { doc, selection } = this.options.editor.state;
+    const words = earlier && wordsOf(doc, earlier.callId);
+    return words !== undefined && words.from <= selection.head && selection.head <= words.to;
+  }
+
   /** Removes the earlier text. If the writer has changed it, they can bring it back by undo. */
   private replaceEarlier() {
     const { earlier } = this;
     this.earlier = undefined;
+    this.followsChanged ||= earlier?.isAccepted;
     if (!earlier || earlier.isAccepted) return void earlier?.discard();
     earlier.removeFromEditor();
     this.replaced = earlier;
@@ -314,6 +330,7 @@ export class TextRun {
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning, drawnText: text } = this;
     if (text.trim() && editor && !this.state.isHidden) {
+      const isWriterWithin = !this.isPlaced && this.isWriterIn(this.earlier);
       if (!this.isPlaced) {
         this.replaceEarlier();
         this.awaitAt(this.options.findPlace(editor.state.doc)!);
@@ -322,6 +339,7 @@ export class TextRun {
       const isSaveDue = now - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaveDue) this.savedAt = now;
       if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
+      if (isWriterWithin) goBehindText(editor, callId);
       if (now - this.acceptedAt >= REST_INTERVAL_MS) this.acceptRest();
       this.set({ words: this.countWords() });
     }
@@ -350,9 +368,10 @@ export class TextRun {
     endText(editor, callId);
   }
 
-  /** Accepts what the model has added to changed text, which is not saved before. */
+  /** Accepts what the model has added to changed text, which is not saved before, and a text that follows such a one. */
   private readonly acceptRest = () => {
-    if (this.isAccepted && isAnyWaiting(this.editor!.state, this.callId)) this.acceptWaiting();
+    const isTheirs = this.isAccepted || this.followsChanged;
+    if (isTheirs && isAnyWaiting(this.editor!.state, this.callId)) this.acceptWaiting();
   };
 
   private countWords = () =>

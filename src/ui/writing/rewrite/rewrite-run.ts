@@ -35,6 +35,7 @@ interface RewriteOptions extends RewritePass {
   editor: Editor;
   novelId: string | null;
   label: string;
+  followsChanged?: boolean;
   onKept: (text: KeptText) => void;
 }
 
@@ -74,6 +75,7 @@ export function rewrite(options: RewriteOptions): TextRun {
     // A whole scene is rewritten in parts, from one beat to the next.
     isPart: options.scope === 'scene',
     isRewriting: true,
+    followsChanged: options.followsChanged,
   });
 }
 

@@ -48,13 +48,14 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!readPassage(editor!.state.doc, passage).sourceText) return refuse('errors.noText');
     return !isModelAt(editor!.state, passage) || refuse('disabledAtWork');
   };
-  const begin = (next: RewritePass) => {
+  const begin = (next: RewritePass, options: { followsChanged?: boolean } = {}) => {
     rewrite({
       ...next,
       editor: editor!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
       onKept: (text) => keptParts.current.push(text),
+      ...options,
     });
     setPass(next);
   };
@@ -163,10 +164,11 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onApply: thenNext(() => runAt(key)?.accept()),
     onDiscard: thenNext(() => runAt(key)?.discard()),
     onRetry: () => {
+      const followsChanged = runAt(key)?.isAccepted;
       const passage = runAt(key)?.discard();
       if (!pass) return;
       const retriedPass = passage ? { ...pass, passage } : pass;
-      if (canBegin(retriedPass)) begin(retriedPass);
+      if (canBegin(retriedPass)) begin(retriedPass, { followsChanged });
     },
   };
 }
