@@ -373,7 +373,7 @@ test.each(seeds)(
       /** Continues with a copy of the files, as after a power cut. */
       async kill() {
         tell('loses the program');
-        // What was typed in the last two seconds may be lost.
+        // The last two seconds of typing may be lost in a kill.
         await pause(2500);
         const copy = mkdtempSync(join(dirname(program.dataDir), 'copy-'));
         cpSync(program.dataDir, copy, { recursive: true });
@@ -420,7 +420,7 @@ test.each(seeds)(
         seen.push(...now);
       }
     };
-    // What the writer has undone last belongs to the end.
+    // The end includes the last undone changes.
     await goOn('y');
     const atEnd = await shown();
     const steps = () => done.join('\n');
