@@ -53,7 +53,8 @@ import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from 
  *    save it, and another author's changes can be made there.
  * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
  * 4. The writer's first change in a text accepts it, as it was before that change. What the model adds from then on is the
- *    rest of the text. It waits behind the accepted words, until the writer changes it too or the model has ended.
+ *    rest of the text. It waits behind the accepted words, until the writer changes it too, the model ends or a minute has
+ *    passed.
  * 5. What the writer hides from models stays hidden: if they hide a part of one version, all of the other is hidden too.
  */
 
