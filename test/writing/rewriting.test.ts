@@ -137,13 +137,8 @@ test('words typed in a rewrite are saved while it is being written, and the old 
   await expect.poll(() => stored(scene), patience).toBe('It was late again.');
 });
 
-test('a text goes on growing behind the words that the writer has changed, and undo and redo lead through it', async () => {
-  const scene = await open(paragraph('It was late and cold.', 'a'));
-  Object.assign(models.setting, {
-    pace: 300,
-    play: () => ({ text: 'The river rose. Nobody slept. Ann came. Tom *stayed*' }),
-  });
-  onTestFinished(() => void Object.assign(models.setting, quickly));
+/** Has a selection rewritten, types in the new text while the model writes, and waits until that goes on. */
+async function changeWhileItGrows(scene: string) {
   await selectCold(scene);
   await rewriteSelection();
   await expect.poll(() => shown(scene), patience).toContain('The river');
@@ -151,6 +146,16 @@ test('a text goes on growing behind the words that the writer has changed, and u
   await page.keyboard.type('!');
   const { length } = await shown(scene);
   await expect.poll(async () => (await shown(scene)).length, patience).toBeGreaterThan(length);
+}
+
+test('a text goes on growing behind the words that the writer has changed, and undo and redo lead through it', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'));
+  Object.assign(models.setting, {
+    pace: 300,
+    play: () => ({ text: 'The river rose. Nobody slept. Ann came. Tom *stayed*' }),
+  });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await changeWhileItGrows(scene);
   expect(await page.$$('.scene button::-p-text(Stop)')).toHaveLength(1);
   await rewriteButton('Apply').wait();
   const whole = 'It was late The! river rose. Nobody slept. Ann came. Tom stayed.';
@@ -174,13 +179,7 @@ test('a model stops when the writer undoes what it has written so far, and redo 
   const scene = await open(paragraph('It was late and cold.', 'a'));
   Object.assign(models.setting, slowly);
   onTestFinished(() => void Object.assign(models.setting, quickly));
-  await selectCold(scene);
-  await rewriteSelection();
-  await expect.poll(() => shown(scene), patience).toContain('The river');
-  await putCaretAfter(scene, 'The');
-  await page.keyboard.type('!');
-  const { length } = await shown(scene);
-  await expect.poll(async () => (await shown(scene)).length, patience).toBeGreaterThan(length);
+  await changeWhileItGrows(scene);
   await undo();
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');

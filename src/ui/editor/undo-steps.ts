@@ -40,10 +40,13 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
 const beforeRest =
   (command: Command) =>
   ({ state, dispatch }: CommandProps): boolean => {
+    // The setting counts for all editors, so it must not stay.
     ReplaceStep.MAP_BIAS = holdsRest(state) ? -1 : 1;
-    const isDone = command(state, dispatch);
-    ReplaceStep.MAP_BIAS = 1;
-    return isDone;
+    try {
+      return command(state, dispatch);
+    } finally {
+      ReplaceStep.MAP_BIAS = 1;
+    }
   };
 
 export const UndoCommands = Extension.create({
