@@ -208,17 +208,18 @@ export class SceneRevisionsModel extends RecordModel<
   storePresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
     const json = readSceneJson(this.db, sceneId);
     if (json === undefined) return;
+    const keep = () => this.create({ sceneId, content: readStoredText(json) }, { skipUndo, isLate: true });
+    // A revision of the novel may have stored the typed words already, but not as an undo step.
+    if (this.typedTexts.has(sceneId)) return void keep();
     const hash = storedContentHash(json);
     if ((this.current(sceneId) ?? newestRevision(this.db, sceneId))?.contentHash === hash) return;
-    const existing = !this.typedTexts.has(sceneId) && revisionWithText(this.db, sceneId, hash);
+    const existing = revisionWithText(this.db, sceneId, hash);
     // After a crash between an undo or redo in the editor and its save, the history is ahead of the text.
     const moveBack = (direction: UndoDirection) =>
       existing &&
       moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }, direction);
     if (moveBack('redo') || moveBack('undo')) return;
-    const content = readStoredText(json);
-    if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
-    this.create({ sceneId, content }, { skipUndo, isLate: true });
+    if (source === 'chat_tool' || docToPlainText(readStoredText(json)).trim()) keep();
   }
 
   /**

@@ -563,6 +563,18 @@ test('the writer’s changes during a reply that changed the structure mode surv
   expect(rows()).toEqual(end);
 });
 
+test('the first words typed in an imported scene can be undone, although a reply has changed the novel meanwhile', async () => {
+  const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
+  const { content, updatedAt: knownDate } = story.scenes.getOne('dawn')!;
+  story.sceneRevisions.create({ sceneId: 'dawn', content });
+  const before = rows();
+  story.scenes.update('dawn', { content: paragraph('Ann rowed out at five.'), edit: { knownDate } });
+  story.scenes.update('noon', { content: paragraph('Rain.') }, reply);
+  story.scenes.update('dawn', { content: paragraph('Ann rowed out at five. It rained.') }, reply);
+  while (await story.undoHistory.undo());
+  expect(rows()).toEqual(before);
+});
+
 test('typed words that depend on a reply are undone and redone together with it', async () => {
   const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
   const text = () => docToPlainText(story.scenes.getOne('dawn')!.content as EditorDocument);
