@@ -87,18 +87,28 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
   }
 });
 
-test.each([
+const visitAgain = () => program.go('/settings').then(() => page.goBack());
+const reload = () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+/** Waits for the first words of an answer to Retry. */
+const firstWords = () => page.locator('.scene p::-p-text(rose. The)').wait();
+
+test.each<[name: string, pace: typeof quickly, go: () => Promise<unknown>, later: string[]]>([
   // The new rewrite is a step too, or it would be lost when the writer only wants to compare.
-  ['Retry', () => rewriteButton('Apply').wait(), ['It was late.', 'The river rose.|Nobody slept.']],
-  ['Discard', () => program.go('/settings').then(() => page.goBack()), ['It was late.']],
+  ['Retry', quickly, () => rewriteButton('Apply').wait(), ['It was late.', 'The river rose.|Nobody slept.']],
+  // The beginning of a new rewrite does not take the place of the passage.
+  ['Retry', slowly, () => firstWords().then(visitAgain), ['It was late.']],
+  ['Retry', slowly, () => firstWords().then(reload), ['It was late.']],
+  ['Discard', quickly, visitAgain, ['It was late.']],
 ])(
   'undo restores an edited rewrite after %s, before a new one or on another visit',
-  async (name, go, later) => {
+  async (name, pace, go, later) => {
     const scene = await open(paragraph('It was late.', 'a'));
     await rewriteScene();
     await rewriteButton('Apply').wait();
     await putCaretAfter(scene, 'Nobody');
     await page.keyboard.type(' ever');
+    Object.assign(models.setting, pace);
+    onTestFinished(() => void Object.assign(models.setting, quickly));
     await rewriteButton(name).click();
     await go();
     await page.waitForSelector(textIn(scene));

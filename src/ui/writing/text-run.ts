@@ -368,9 +368,12 @@ export class TextRun {
     endText(editor, callId);
   }
 
-  /** Accepts what the model has added to changed text, which is not saved before, and a text that follows such a one. */
+  /**
+   * Accepts what the model has added to changed text, which is not saved before, and a whole text that follows such a one. The
+   * beginning of one must not take the place of the passage.
+   */
   private readonly acceptRest = () => {
-    const isTheirs = this.isAccepted || this.followsChanged;
+    const isTheirs = this.isAccepted || (this.followsChanged && this.isComplete);
     if (isTheirs && isAnyWaiting(this.editor!.state, this.callId)) this.acceptWaiting();
   };
 
