@@ -4,11 +4,19 @@ import { answerTo, endsEarly, inPieces, type Setting } from './play';
 
 interface ChatRequest {
   model: string;
-  messages: { role: string; content: string }[];
+  messages: { role: string; content: string; tool_call_id?: string; tool_calls?: { id?: string }[] }[];
   tools?: { function: { name: string } }[];
   stream: boolean;
   truncate?: boolean;
 }
+
+/** Whether the calls and their results have the ids on which the strictest chat templates insist. */
+const hasStrictIds = (messages: ChatRequest['messages']) =>
+  messages
+    .flatMap(({ role, tool_call_id, tool_calls = [] }) =>
+      role === 'tool' ? [tool_call_id] : tool_calls.map(({ id }) => id),
+    )
+    .every((id = '') => /^[a-z\d]{9}$/i.test(id));
 
 /** Answers chat requests like Ollama, with one line of JSON per piece. */
 export async function answerOllamaChat(
@@ -20,6 +28,10 @@ export async function answerOllamaChat(
   if (tools.length && !abilities.includes('tools')) {
     const error = `registry.ollama.ai/library/${model} does not support tools`;
     return response.writeHead(400).end(JSON.stringify({ error }));
+  }
+  if (!hasStrictIds(messages)) {
+    const error = 'Tool call IDs should be alphanumeric strings with length 9!';
+    return response.writeHead(500).end(JSON.stringify({ error }));
   }
   const promptTokens = Math.ceil(messages.map(({ content }) => content).join('').length / 2);
   if (!truncate && promptTokens > contextLength)

@@ -31,7 +31,12 @@ interface TurnResult {
 
 /** A message in the format of Ollama. */
 type Turn =
-  LlmMessage | ({ role: 'assistant' } & TurnResult) | { role: 'tool'; tool_name: string; content: string };
+  | LlmMessage
+  | ({ role: 'assistant' } & TurnResult)
+  | { role: 'tool'; tool_name: string; tool_call_id: string; content: string };
+
+/** An id of nine digits. The chat templates of some models refuse calls without an id, and any other form of it. */
+const callId = (number: number) => String(number).padStart(9, '0');
 
 /** The most requests of a reply whose reasoning effort is set. Models that reason before each call may go on for long. */
 const MAX_REASONING_TURNS = 8;
@@ -49,11 +54,12 @@ export class OllamaProvider implements ModelClient {
       this.contexts.record(run.runtime, body.options.num_ctx);
       run.report.endTurn();
       if (!run.tools || answer.tool_calls.length === 0) return;
-      conversation.push({ role: 'assistant', ...answer });
-      for (const { function: tool } of answer.tool_calls) {
-        const call = { id: `ollama-tool-${++calls}`, name: tool.name, parameters: tool.arguments ?? {} };
+      const tool_calls = answer.tool_calls.map((call) => ({ ...call, id: callId(++calls) }));
+      conversation.push({ role: 'assistant', ...answer, tool_calls });
+      for (const { id, function: tool } of tool_calls) {
+        const call = { id: `ollama-tool-${id}`, name: tool.name, parameters: tool.arguments ?? {} };
         const { text } = await run.tools.call(call);
-        conversation.push({ role: 'tool', tool_name: tool.name, content: text });
+        conversation.push({ role: 'tool', tool_name: tool.name, tool_call_id: id, content: text });
       }
       if (run.opts.reasoningEffort && turn === MAX_REASONING_TURNS)
         throw new IncompleteAnswerError(
