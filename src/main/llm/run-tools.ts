@@ -1,13 +1,21 @@
 import { isTooDeep } from '#shared/documents/index';
 import { toError } from '#shared/errors';
-import { GOING_IN_CIRCLES, IncompleteAnswerError, parseJson } from './errors/service-error';
+import { GOING_IN_CIRCLES, IncompleteAnswerError, parseJson, TOO_MANY_CALLS } from './errors/service-error';
 import type { CompletionOpts, ToolProvider, ToolSchema } from './generation';
 import { MAX_ANSWER_LENGTH, type RunReport } from './run-report';
 
 /** How often a reply may make the same call with the same result, while nothing new happens in between. */
 const MAX_SAME_RESULTS = 5;
-/** The same for calls whose results differ, such as those that create twelve chapters without a title. */
-const MAX_SAME_CALLS = 30;
+/**
+ * The same for calls whose results differ, and for those that differ only in a number, such as the ones that create sixty
+ * chapters.
+ */
+const MAX_SIMILAR_CALLS = 100;
+/**
+ * The limit for all calls of a reply. A model may put the same scene into new words for ever, and local servers shorten the
+ * conversation as often as it gets too long.
+ */
+const MAX_CALLS = 1000;
 
 type Validation = NonNullable<CompletionOpts['toolExecutionValidation']>;
 
@@ -37,6 +45,7 @@ class Repetitions {
 
 /** The tools of one run. Calls run one after the other, and each is reported. */
 export class RunTools {
+  private count = 0;
   private readonly calls = new Repetitions();
   private readonly results = new Repetitions();
 
@@ -107,8 +116,10 @@ export class RunTools {
   private answer({ name, parameters }: ToolCall, text: string, isError = false): ToolResult {
     const call = JSON.stringify([name, parameters]);
     const isEndless =
-      this.calls.add(call) > MAX_SAME_CALLS || this.results.add(call + text) > MAX_SAME_RESULTS;
+      this.calls.add(call.replace(/\d+/g, '0')) > MAX_SIMILAR_CALLS ||
+      this.results.add(call + text) > MAX_SAME_RESULTS;
     if (isEndless) this.report.end(new IncompleteAnswerError(GOING_IN_CIRCLES));
+    if (++this.count > MAX_CALLS) this.report.end(new IncompleteAnswerError(TOO_MANY_CALLS));
     this.report.read(text);
     return { text, isError };
   }

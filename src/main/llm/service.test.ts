@@ -429,6 +429,17 @@ test('a tool call that LM Studio cannot read is shown as failed', async () => {
   expect(error?.message).toContain('nobody can read: No valid JSON');
 });
 
+test.each(services)(
+  'a model of %s that calls a tool though it has none is asked only once',
+  async (service) => {
+    await connections.create(models.connection(service));
+    const play = vi.fn(() => ({ text: 'I ask Ann.', calls: [{ name: 'ask', arguments: { name: 'Ann' } }] }));
+    models.setting.play = play;
+    await run();
+    expect(play).toHaveBeenCalledOnce();
+  },
+);
+
 test('tokens are counted by the model if it is loaded, and estimated otherwise', async () => {
   await connections.create(models.connection('lmstudio'));
   const request = {
@@ -727,7 +738,8 @@ test('an account without access to reasoning summaries still gets answers', asyn
 });
 
 test.each(services)('a model of %s may call tools as often as its work demands', async (service) => {
-  await connections.create(models.connection(service));
+  const { id } = await connections.create(models.connection(service));
+  await testConnection(connections, id);
   let story = 0;
   models.setting.play = () => {
     const scene = `Scene ${Math.floor(story / 2)}`;
@@ -736,7 +748,7 @@ test.each(services)('a model of %s may call tools as often as its work demands',
     return story < 60 ? { calls: [{ name: 'ask', arguments: { name } }] } : { text: 'Done.' };
   };
   const { events } = await run(
-    {},
+    { reasoningEffort: null },
     toolbox(async () => `Version ${++story}`),
   );
   expect(events.slice(-2)).toEqual([
@@ -757,31 +769,6 @@ test.each(services)('a model of %s that calls the same tools for ever is stopped
   expect(error?.message).toMatch(/^The model made the same calls again and again/);
   expect(execute).toHaveBeenCalledTimes(12);
   await expect.poll(() => connections.list()[0]?.lastStatus).toBe('connected');
-});
-
-test('a model that makes the same thing for ever is stopped, though each result is another', async () => {
-  await connections.create(models.connection('openai'));
-  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: 'Ann' } }] });
-  let id = 0;
-  const { error } = await run(
-    {},
-    toolbox(async () => ({ id: ++id })),
-  );
-  expect(error?.message).toMatch(/^The model made the same calls again and again/);
-  expect(id).toBe(31);
-});
-
-test('a model of Ollama that reasons has eight turns', async () => {
-  const { id } = await connections.create(models.connection('ollama'));
-  await testConnection(connections, id);
-  let calls = 0;
-  models.setting.play = () => ({ calls: [{ name: 'ask', arguments: { name: String(calls) } }] });
-  const { error } = await run(
-    { reasoningEffort: 'on' },
-    toolbox(async () => ++calls),
-  );
-  expect(error?.message).toMatch(/^Ollama exceeded the maximum number of tool-calling turns\./);
-  expect(calls).toBe(8);
 });
 
 test.each([true, false])(

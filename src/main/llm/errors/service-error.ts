@@ -22,6 +22,8 @@ const INVALID_CERTIFICATE = 'The certificate of the server is not valid:';
 export const NOTHING_WRITTEN = 'The model has written nothing. Try again, or choose another model.';
 export const GOING_IN_CIRCLES =
   'The model made the same calls again and again, so its reply was ended. What it has changed stands, and one undo takes it back.';
+export const TOO_MANY_CALLS =
+  'The model has called tools a thousand times, so its reply was ended. What it has changed stands. Retry goes on from there.';
 export const ANSWER_TRUNCATED = 'The answer was cut off at the limit of the model.';
 
 /** The error for a stream that ended early. Without any event it was no answer of a model at all. */

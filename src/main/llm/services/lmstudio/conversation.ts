@@ -43,10 +43,11 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
         invalidCall = message;
         const id = `lmstudio-invalid-tool-${++invalidCalls}`;
         const { name = 'tool', arguments: parameters = null } = request ?? {};
-        // A model may also call tools in a run that has none.
-        tools?.fail({ id, name, parameters }, message);
+        // A model may also call tools in a run that has none. Without an answer, the conversation ends.
+        if (!tools) return;
+        tools.fail({ id, name, parameters }, message);
         const advice = 'Retry the tool call with valid JSON arguments that match the schema.';
-        // The library can only answer a call that it could parse. After any other, the conversation ends.
+        // The library can only answer a call that it could parse.
         return request && `Tool call failed validation: ${message}. ${advice}`;
       },
     },

@@ -38,9 +38,6 @@ type Turn =
 /** An id of nine digits. The chat templates of some models refuse calls without an id, and any other form of it. */
 const callId = (number: number) => String(number).padStart(9, '0');
 
-/** The most requests of a reply whose reasoning effort is set. Models that reason before each call may go on for long. */
-const MAX_REASONING_TURNS = 8;
-
 export class OllamaProvider implements ModelClient {
   private readonly contexts = new LoadedContexts();
 
@@ -48,7 +45,7 @@ export class OllamaProvider implements ModelClient {
     const conversation: Turn[] = [...run.messages];
     const request = await buildRequest(run, this.contexts);
     let calls = 0;
-    for (let turn = 1; ; turn++) {
+    for (;;) {
       const { body, mayBeCut } = request(conversation);
       const answer = await readAnswer(run, await ask(run, body, mayBeCut));
       this.contexts.record(run.runtime, body.options.num_ctx);
@@ -61,10 +58,6 @@ export class OllamaProvider implements ModelClient {
         const { text } = await run.tools.call(call);
         conversation.push({ role: 'tool', tool_name: tool.name, tool_call_id: id, content: text });
       }
-      if (run.opts.reasoningEffort && turn === MAX_REASONING_TURNS)
-        throw new IncompleteAnswerError(
-          'Ollama exceeded the maximum number of tool-calling turns. What it has changed stands. Retry goes on from there.',
-        );
     }
   }
 
