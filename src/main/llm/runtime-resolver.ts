@@ -19,7 +19,7 @@ export interface RuntimeConfig extends Access {
 
 /** Chooses the connection and model of a run, and collects the model's traits. */
 export class RuntimeResolver {
-  /** Traits that runs have detected, by connection and model. */
+  /** Traits that runs have detected, by connection and model. What a test has found out is only in the connection. */
   private readonly detectedTraits = new Map<string, ModelTraits>();
 
   constructor(
@@ -54,13 +54,13 @@ export class RuntimeResolver {
   /** Remembers detected traits, and stores them for the next start. */
   registerDetectedTraits({ connection, modelId, modelSummary }: RuntimeConfig, detected: ModelTraits) {
     const key = `${connection.id}:${modelId}`;
-    const knownTraits = this.detectedTraits.get(key) ?? modelSummary?.traits;
-    const traits = mergeModelTraits(knownTraits, detected);
+    const detectedBefore = this.detectedTraits.get(key);
+    const known = mergeModelTraits(modelSummary?.traits, detectedBefore);
     // Each further piece of the answer reports the same traits again.
-    if (JSON.stringify(traits) === JSON.stringify(knownTraits)) return;
-    this.detectedTraits.set(key, traits);
+    if (JSON.stringify(mergeModelTraits(known, detected)) === JSON.stringify(known)) return;
+    this.detectedTraits.set(key, mergeModelTraits(detectedBefore, detected));
     try {
-      this.connections.updateModelTraits(connection.id, modelId, traits);
+      this.connections.updateModelTraits(connection.id, modelId, detected);
     } catch (error) {
       log.warn('Failed to persist detected model traits.', { error });
     }
@@ -84,7 +84,7 @@ export class RuntimeResolver {
     return resolveModelTraits({
       candidates: [modelId, model?.name],
       capabilities: model?.capabilities,
-      runtimeTraits: this.detectedTraits.get(`${id}:${modelId}`) ?? model?.traits,
+      runtimeTraits: mergeModelTraits(model?.traits, this.detectedTraits.get(`${id}:${modelId}`)),
       userOverrides: this.overrides.getForModel(id, modelId)?.overrides,
     });
   }

@@ -560,6 +560,32 @@ test('an Ollama model without tool support gets no tools', async () => {
   expect((await run({}, toolbox(vi.fn()))).events[0]).toEqual(['data', 'tools: 0']);
 });
 
+test('an Ollama model whose update has taken away its reasoning still answers, and a test finds out what it can do', async () => {
+  const { id } = await connections.create(models.connection('ollama'));
+  const update = (...abilities: string[]) => {
+    models.setting.abilities = abilities;
+  };
+  /** What each request of a run says about reasoning. */
+  const ask = async () => {
+    models.requests.length = 0;
+    expect((await run({ reasoningEffort: 'on' })).error).toBeUndefined();
+    return models.requests.flatMap(({ path, body }) =>
+      path === '/api/chat' ? [(body as { think?: boolean }).think] : [],
+    );
+  };
+  await testConnection(connections, id);
+  update('completion');
+  expect(await ask()).toEqual([true, undefined]);
+  await testConnection(connections, id);
+  expect(await ask()).toEqual([undefined]);
+  // What the run learns of the model's answers is kept beside that.
+  models.setting.play = () => ({ text: '<think>Hm.</think>Yes.' });
+  expect(await ask()).toEqual([undefined]);
+  update('completion', 'thinking');
+  await testConnection(connections, id);
+  expect(await ask()).toEqual([true]);
+});
+
 test('a long prompt gets a larger context from Ollama, up to the model’s limit', async () => {
   await connections.create(models.connection('ollama'));
   models.setting.play = () => ({ text: 'Yes.' });

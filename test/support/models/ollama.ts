@@ -8,6 +8,7 @@ interface ChatRequest {
   tools?: { function: { name: string } }[];
   stream: boolean;
   truncate?: boolean;
+  think?: boolean | string;
 }
 
 /** Whether the calls and their results have the ids on which the strictest chat templates insist. */
@@ -20,13 +21,17 @@ const hasStrictIds = (messages: ChatRequest['messages']) =>
 
 /** Answers chat requests like Ollama, with one line of JSON per piece. */
 export async function answerOllamaChat(
-  { model, messages, tools = [], stream, truncate = true }: ChatRequest,
+  { model, messages, tools = [], stream, truncate = true, think }: ChatRequest,
   response: ServerResponse,
   setting: Setting,
 ) {
   const { fault, abilities, contextLength, isCompatible } = setting;
   if (tools.length && !abilities.includes('tools')) {
     const error = `registry.ollama.ai/library/${model} does not support tools`;
+    return response.writeHead(400).end(JSON.stringify({ error }));
+  }
+  if (think && !abilities.includes('thinking')) {
+    const error = `"${model}" does not support thinking`;
     return response.writeHead(400).end(JSON.stringify({ error }));
   }
   if (!hasStrictIds(messages)) {

@@ -42,6 +42,14 @@ export class OllamaProvider implements ModelClient {
   private readonly contexts = new LoadedContexts();
 
   async generate(run: Run): Promise<void> {
+    await this.converse(run).catch((error) => {
+      // An update may have taken the model's reasoning away since the last test.
+      if (run.report.hasBegun || !/does not support thinking/i.test(toError(error).message)) throw error;
+      return this.converse({ ...run, opts: { ...run.opts, reasoningEffort: undefined } });
+    });
+  }
+
+  private async converse(run: Run): Promise<void> {
     const conversation: Turn[] = [...run.messages];
     const request = await buildRequest(run, this.contexts);
     let calls = 0;

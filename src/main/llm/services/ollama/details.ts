@@ -47,10 +47,12 @@ export function describeOllamaModel(id: string, details: Details | null): Listed
   // This family takes an effort. All others can only be told to reason or not.
   const reasoning = /(?:^|\/)gpt-oss(?=[:-]|$)/i.test(id) ? DEFAULT_REASONING_CAPABILITY : ON_OR_OFF;
   const capabilities: ModelCapabilities = {
-    // A model without tool support refuses every request that has tools.
-    ...(reported && { tools: reported.includes('tools') }),
-    ...(reported?.includes('vision') && { vision: true }),
-    ...(reported?.includes('thinking') && { reasoning }),
+    // What is missing is false: an update may have taken it away, and the model refuses each request for it.
+    ...(reported && {
+      tools: reported.includes('tools'),
+      vision: reported.includes('vision'),
+      reasoning: reported.includes('thinking') && reasoning,
+    }),
   };
   const maxContextLength = contextLengthIn(details);
   return {
