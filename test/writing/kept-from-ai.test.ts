@@ -143,6 +143,32 @@ test('no request of a day of writing has a word that is kept from the AI', async
   await expectNoHemlock();
 });
 
+test('the menu for rewriting follows the settings that keep lore from the AI', async () => {
+  await open(paragraph('It was late.', 'a'));
+  const novelId = await openNovelId();
+  const create = async (member: string, input: object) =>
+    (await call<{ id: string }>(`${member}.create`, { novelId, ...input })).id;
+  const detail = await create('loreFields', { name: 'Guilt', type: 'text' });
+  const contents = JSON.stringify(document(paragraph('It was Ann.', 'd')));
+  const ann = await create('loreEntries', { name: 'Ann', fields: { [detail]: { textarea: { contents } } } });
+  await page.locator('aside [role=tab][aria-label="Lore Book"]').click();
+  await page.locator(`[data-stop="${ann}"]`).click();
+  await page.locator('[role=dialog] .ProseMirror ::-p-text(It was Ann.)').click({ count: 3 });
+  await page.keyboard.down('Alt');
+  await page.keyboard.press('F10');
+  await page.keyboard.up('Alt');
+  const isOffered = () => page.waitForSelector('[aria-label="Rewrite selected text"]:not(:disabled)');
+  const isRefused = (reason: string) =>
+    page.waitForSelector(`[aria-label^="Never sent to the AI: ${reason}"]`);
+  await isOffered();
+  await call('loreFields.update', detail, { aiContext: 'never' });
+  await isRefused('the settings of this detail');
+  await call('loreFields.update', detail, { aiContext: 'always' });
+  await isOffered();
+  await call('loreEntries.update', ann, { aiVisibility: 'hidden' });
+  await isRefused('it is hidden');
+});
+
 /** The places that can ask a model. Each prepares its question and returns a function that sends it. */
 const askers: Record<string, (story: { scene: string; ann: string }) => Promise<() => Promise<unknown>>> = {
   'a beat': async () => generate,

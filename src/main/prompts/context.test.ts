@@ -102,6 +102,25 @@ test('text that the writer has hidden while its request was waiting is not sent'
   }
 });
 
+test('a lore text that the writer keeps from models is not rewritten', () => {
+  const rewriting =
+    (target: object, isNsfw = true) =>
+    () =>
+      contexts.fetchTextEnhancementContext({ ...ofField, ...target }, isNsfw);
+  const detail = { fieldId: 'past' };
+  const sendDetail = (aiContext: 'nsfw' | 'never') => db.update(loreFieldsTable).set({ aiContext }).run();
+  sendDetail('nsfw');
+  expect(rewriting(detail)).not.toThrow();
+  expect(rewriting(detail, false)).toThrow('Only NSFW prompts');
+  sendDetail('never');
+  expect(rewriting(detail)).toThrow('kept from the AI');
+  const description = { fieldKind: 'description' };
+  expect(rewriting(description)).not.toThrow();
+  expect(rewriting({ ...description, loreEntryId: 'bob' })).toThrow('hidden or archived');
+  db.update(loreEntriesTable).set({ state: 'archived' }).run();
+  expect(rewriting(description)).toThrow('hidden or archived');
+});
+
 test('the description of a speaking character leaves out everything hidden from models', () => {
   const line = { promptId: '', sceneId: 'scene', textBeforeCursor: ' ', textAfterCursor: '' };
   const speaker = (loreEntryId: string) => contexts.fetchDialogueLineContext({ ...line, loreEntryId });

@@ -1,6 +1,6 @@
-import { and, desc, eq } from 'drizzle-orm';
+import { and, desc, eq, ne } from 'drizzle-orm';
 import { docToPlainText, type EditorDocument, richTextToPlainText } from '#shared/documents/index';
-import { isEntryKeptFromAi, proseForAi, richTextForAi } from '#shared/kept-from-ai';
+import { isEntryKeptFromAi, isFieldKeptFromAi, proseForAi, richTextForAi } from '#shared/kept-from-ai';
 import type { TemplateRecord } from '#shared/prompts/language/index';
 import type {
   DialogueLineRequest,
@@ -64,7 +64,8 @@ export class ContextDataLoader {
     };
   }
 
-  fetchTextEnhancementContext(request: TextEnhancementRequest): PromptContext {
+  /** Some details of lore entries are only for prompts that are marked NSFW. */
+  fetchTextEnhancementContext(request: TextEnhancementRequest, isNsfw = false): PromptContext {
     const { sourceText, sourceMarkdown = '', instruction, scope = 'selection' } = request;
     const { segmentIndex = null, segmentCount = null } = request;
     const requestFields = {
@@ -75,7 +76,7 @@ export class ContextDataLoader {
       segmentIndex,
       segmentCount,
     };
-    const { about, text, ...place } = this.findText(request);
+    const { about, text, ...place } = this.findText(request, isNsfw);
     refuseHidden(sourceText, text);
     return {
       ...emptyContext,
@@ -113,7 +114,10 @@ export class ContextDataLoader {
     };
   }
 
-  private findText(request: TextEnhancementRequest): RewritableText & { about?: TemplateRecord } {
+  private findText(
+    request: TextEnhancementRequest,
+    isNsfw: boolean,
+  ): RewritableText & { about?: TemplateRecord } {
     switch (request.targetType) {
       case 'scene': {
         const { novelId, content } = this.findScene(request.sceneId);
@@ -122,7 +126,7 @@ export class ContextDataLoader {
       case 'note':
         return this.findNote(request.noteId);
       case 'loreEntry':
-        return this.findField(request);
+        return this.findField(request, isNsfw);
     }
   }
 
@@ -143,12 +147,17 @@ export class ContextDataLoader {
     return { novelId: note.novelId, scene: { id, subtitle: note.name, prose }, text: note.content };
   }
 
-  private findField(request: FieldRewrite): RewritableText & { about: TemplateRecord } {
+  private findField(request: FieldRewrite, isNsfw: boolean): RewritableText & { about: TemplateRecord } {
     const { loreEntryId, fieldId, fieldKind } = request;
     const entry = this.findEntry(loreEntryId);
+    if (isEntryKeptFromAi(entry)) throw entryKeptFromAi();
     const novelId = entry.novelId ?? this.findNovelOfSeries(entry.seriesId, request.novelId);
     if (!novelId) throw entryNotFound(loreEntryId);
     const detail = entry.loreEntriesToLoreFields.find((value) => value.loreFieldId === fieldId);
+    if (detail && isFieldKeptFromAi(detail.loreField, isNsfw))
+      throw isFieldKeptFromAi(detail.loreField, true)
+        ? passageKeptFromAi()
+        : new Error('Only NSFW prompts may read this detail.');
     const content = detail?.content;
     const [ownLabel, text] =
       fieldKind === 'description'
@@ -188,11 +197,12 @@ export class ContextDataLoader {
   private findEntry(id: string) {
     const entry = this.db.query.loreEntriesTable
       .findFirst({
-        where: and(eq(loreEntriesTable.id, id), eq(loreEntriesTable.state, 'active')),
+        where: and(eq(loreEntriesTable.id, id), ne(loreEntriesTable.state, 'deleted')),
         with: { loreEntriesToLoreFields: { with: { loreField: true } } },
       })
       .sync();
     if (!entry) throw entryNotFound(id);
+    if (entry.state === 'archived') throw entryKeptFromAi();
     return entry;
   }
 }
@@ -202,7 +212,10 @@ function refuseHidden(passage: string, text: unknown): void {
   const whole = docToPlainText(text);
   const readable = docToPlainText(text, { excludeAiHiddenSections: true });
   const isHidden = (part: string) => whole.includes(part) && !readable.includes(part);
-  if (passage.split(/\n{2,}/).some(isHidden)) throw new Error('This passage is kept from the AI now.');
+  if (passage.split(/\n{2,}/).some(isHidden)) throw passageKeptFromAi();
 }
+
+const passageKeptFromAi = () => new Error('This passage is kept from the AI now.');
+const entryKeptFromAi = () => new Error('This entry is kept from the AI: it is hidden or archived.');
 
 const entryNotFound = (id: string) => new Error(`Lore entry with ID ${id} not found.`);

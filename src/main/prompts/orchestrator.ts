@@ -50,7 +50,7 @@ interface StreamedText<Request extends AnyRequest> {
   /** The end of the error message "Configure a provider and try again before …". */
   action: string;
   request: z.ZodType<Request>;
-  find: (request: Request) => PromptContext;
+  find: (request: Request, prompt: Prompt) => PromptContext;
   check?: (prompt: Prompt) => void;
 }
 
@@ -85,7 +85,7 @@ export class AiOrchestrator {
     subject: 'text enhancement',
     action: 'rewriting',
     request: TextEnhancementRequest,
-    find: (request) => this.contexts.fetchTextEnhancementContext(request),
+    find: (request, { nsfw }) => this.contexts.fetchTextEnhancementContext(request, nsfw),
   });
 
   readonly generateDialogueLine = this.streaming({
@@ -155,8 +155,8 @@ export class AiOrchestrator {
       try {
         const request = readRequest(schema, payload, action);
         await this.savePages();
-        const context = find(request);
         const prompt = this.findPrompt(request);
+        const context = find(request, prompt);
         check?.(prompt);
         const messages = await this.renderOrThrow(prompt, context, request);
         log.trace('Final messages rendered for LLM.', { messages });

@@ -20,6 +20,8 @@ export interface SelectionToolProps {
   editor: Editor | null;
   /** The record that the text belongs to. */
   target: RewriteTarget | undefined;
+  /** Why the writer's settings keep the whole text from models, if they do. */
+  keptFromAi?: string;
 }
 
 export interface SelectionBubbleMenuProps {

@@ -2,11 +2,13 @@ import AutoAwesome from '@mui/icons-material/AutoAwesomeOutlined';
 import Close from '@mui/icons-material/Close';
 import { Box, IconButton, Stack, TextField, Typography } from '@mui/material';
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { isEntryKeptFromAi, isFieldKeptFromAi } from '#shared/kept-from-ai';
 import { useTexts } from '../i18n/use-texts';
 import { LabeledField } from '../kit/fields/LabeledField';
 import { usePageEvent } from '../kit/window-events';
 import { FieldTools } from '../writing/field/FieldTools';
 import { SteadyEditorToolbar } from '../writing/field/SteadyEditorToolbar';
+import { useCustomDetails } from './custom-details';
 import { entryUndoScope, useEntryField, useOpenEntry } from './entry-saving';
 import { LoreCustomDetails } from './LoreCustomDetails';
 import { LoreRichTextField } from './LoreRichTextField';
@@ -29,6 +31,14 @@ export function LoreDetailsTab() {
 
 function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType<typeof useSharedToolbar> }) {
   const translate = useTexts();
+  const { entry } = useOpenEntry();
+  const { data: details } = useCustomDetails();
+  const detail = details?.find(({ id }) => id === active?.target.fieldId);
+  const keptFromAi = isEntryKeptFromAi(entry)
+    ? translate('lore.keptFromAi')
+    : detail && isFieldKeptFromAi(detail, true)
+      ? translate('lore.customDetailRow.keptFromAi')
+      : undefined;
   const hideButton = translate('lore.sharedToolbar.hideButton');
   return (
     <Box
@@ -54,7 +64,7 @@ function SharedToolbar({ toolbar: { active, bar, hide } }: { toolbar: ReturnType
         label={active?.label ?? translate('lore.sharedToolbar.noActiveField')}
         toolbarSlot={
           <>
-            <FieldTools editor={active?.editor ?? null} target={active?.target} />
+            <FieldTools editor={active?.editor ?? null} target={active?.target} keptFromAi={keptFromAi} />
             <IconButton size="small" aria-label={hideButton} onClick={hide} sx={{ ml: 'auto' }}>
               <Close fontSize="small" />
             </IconButton>

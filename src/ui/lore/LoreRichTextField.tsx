@@ -12,7 +12,6 @@ import { bridge } from '../kit/bridge';
 import { LabeledField, type LabeledFieldProps } from '../kit/fields/LabeledField';
 import { Tooltip } from '../kit/look/Tooltip';
 import { useOpenNovelId } from '../kit/open-novel-id';
-import type { RewriteTarget } from '../kit/window-events';
 import { useMarkedLore } from '../novel/lore-of-novel';
 import { SteadyEditor } from '../writing/field/SteadyEditor';
 import { Rewriting } from '../writing/rewrite/Rewriting';
@@ -79,7 +78,7 @@ export function LoreRichTextField({
     onFailure: useEntryFailure(),
   });
   const { editor } = sync;
-  const target: RewriteTarget = { type: 'loreEntry', id: entry.id, fieldKind, fieldId, fieldLabel };
+  const target = { type: 'loreEntry', id: entry.id, fieldKind, fieldId, fieldLabel } as const;
   const field = editor && { key, label: fieldLabel, target, editor };
   const isActive = toolbar.active?.key === key;
   return (

@@ -9,7 +9,7 @@ import { type RewriteTarget, useWindowListeners } from '../kit/window-events';
 export interface RichField {
   key: string;
   label: string;
-  target: RewriteTarget;
+  target: Extract<RewriteTarget, { type: 'loreEntry' }>;
   editor: Editor;
 }
 

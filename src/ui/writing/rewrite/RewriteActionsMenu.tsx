@@ -35,14 +35,16 @@ function reasonAgainstRewrite(editor: Editor, target: RewriteTarget, prompts: re
 }
 
 /** The menu for rewriting the selected text. If that is impossible, its tooltip says why. */
-export function RewriteActionsMenu({ editor, target }: SelectionToolProps) {
+export function RewriteActionsMenu({ editor, target, keptFromAi }: SelectionToolProps) {
   const translate = useTexts();
   const text = useTexts('novels.manuscript.rewrite');
   const prompts = usePrompts('text_enhancement');
   // A text that belongs to no record cannot be rewritten.
   if (editor && !target) return null;
   const whyNot = editor && target && reasonAgainstRewrite(editor, target, prompts);
-  const hint = editor ? whyNot && text(whyNot) : translate('lore.sharedToolbar.noActiveField');
+  const hint = editor
+    ? (keptFromAi ?? (whyNot && text(whyNot)))
+    : translate('lore.sharedToolbar.noActiveField');
   const label = text('actions.rewriteSelection_action_command');
   return (
     <Box component="span" sx={{ '&& .Mui-disabled': { border: 'none' } }}>
