@@ -1,11 +1,10 @@
 import { eq } from 'drizzle-orm';
-import { parseEditorDocument } from '#shared/documents/index';
-import { proseForAi } from '#shared/kept-from-ai';
 import type { ChatMessage, ChatToolInvocation } from '#shared/records/chat';
 import type { LlmMessage } from '#shared/records/generation';
 import type { Database } from '../storage/database';
 import { undoHistoryTable } from '../storage/schema';
 import type { BranchTree } from './branch-tree';
+import { describeCalls, readVisibleNames } from './described-calls';
 import { type ChatStores, readBranchTree } from './stores';
 import type { ChatToolRegistry } from './tools';
 
@@ -27,6 +26,13 @@ export function readMessagesForModel(
 ): LlmMessage[] {
   const tree = readBranchTree(sources, conversationId);
   const history = tree.history(branchId);
+  let visibleNames: ReadonlySet<unknown> | undefined;
+  const describeChanges = (calls: ChatToolInvocation[]) => {
+    // Only chats of a novel have tools.
+    const { novelId } = sources.conversationsModel.getOne(conversationId)!;
+    visibleNames ??= readVisibleNames(sources.db, novelId!);
+    return [ALREADY_CALLED, ...describeCalls(calls, visibleNames)];
+  };
   const findChanges = (reply: ChatMessage) => {
     const own = tree.ownMessages(reply.branchId);
     const question = own.slice(0, own.indexOf(reply)).findLast(({ role }) => role === 'user');
@@ -107,31 +113,5 @@ function findReplies(tree: BranchTree, question: ChatMessage): ChatMessage[] {
 
 const BROKEN_OFF = 'Your reply broke off here. Unless I now ask for something else, go on from there.';
 const ANOTHER_ANSWER = 'You have answered this before, and I would like another answer.';
-
-const describeChanges = (calls: ChatToolInvocation[]) => [
-  'You had already made these calls. Do not repeat them, because their changes have stayed:',
-  ...calls.map(describeCall),
-];
-
-/** The length up to which texts are repeated. A reply may have made a hundred calls, and models can read the texts again. */
-const MAX_LENGTH = 50;
-
-/** The fields of a result from which the model learns what it has made. `0` and so on are those of a list. */
-const NAMING = /^(?:id|name|title|subtitle|label|\d+)$/;
-
-function describeCall({ toolName, argsJson, resultJson }: ChatToolInvocation): string {
-  const parameters = JSON.stringify(argsJson ?? {}, (_, value) => shorten(value));
-  const result = JSON.stringify(resultJson ?? {}, (name, value) => {
-    const short = shorten(value);
-    return typeof short === 'object' || NAMING.test(name) ? short : undefined;
-  });
-  return `${toolName} ${parameters} → ${result}`;
-}
-
-/** Returns the beginning of a text or document, and any other value as it is, unless it is empty. */
-function shorten(value: unknown): unknown {
-  const text = parseEditorDocument(value) ? proseForAi(value) : value;
-  if (typeof text === 'string' && text.length > MAX_LENGTH) return `${text.slice(0, MAX_LENGTH)}…`;
-  const isEmpty = text === null || text === '' || (Array.isArray(text) && text.length === 0);
-  return isEmpty ? undefined : text;
-}
+const ALREADY_CALLED =
+  'You had already made these calls, whose texts are left out here. Do not repeat them, because their changes have stayed:';

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { docToPlainText } from '#shared/documents/index';
 import { startChatService } from '../../../test/support/chat-service';
 import { openChatTools } from '../../../test/support/chat-tools';
-import { insertSmallNovel } from '../../../test/support/small-novel';
+import { insertSmallNovel, paragraph } from '../../../test/support/small-novel';
 import { eventually } from '../../../test/support/waiting';
 import { entitySearchDocumentsTable, scenesTable } from '../storage/schema';
 import type { KnownTexts } from './tools/known-texts';
@@ -103,7 +103,7 @@ test('a stopped answer keeps its text so far, and later text is ignored', async 
 
 /** Registers a tool. Returns the mock that runs when the model calls it. */
 function offerTool(name: string) {
-  const execute = vi.fn(async () => ({ note: { id: 'n', content: 'Ann rows.' } }));
+  const execute = vi.fn(async () => ({ scene: { id: 'ebb', content: 'Ann rows.' } }));
   const toolSchema = { type: 'function', function: { name, description: '', parameters: {} } } as const;
   service.toolRegistry.register({ name, description: '', inputSchema: z.object({}), toolSchema, execute });
   return execute;
@@ -179,7 +179,7 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   const fork = service.chat.forks.forkFromMessage(service.stores.messagesModel.list().data[1]!.id);
   expect(service.chat.listToolInvocations({ branchId: branch.id }).data).toEqual([]);
   expect(service.chat.listToolInvocations({ branchId: fork.id }).data).toMatchObject([
-    { toolName: 'create_note', status: 'completed', resultJson: { note: { id: 'n' } }, error: null },
+    { toolName: 'create_note', status: 'completed', resultJson: { scene: { id: 'ebb' } }, error: null },
     { toolName: 'create_note', status: 'canceled', error: 'Tool execution aborted.' },
   ]);
 
@@ -188,7 +188,7 @@ test('a failed answer that ran a tool is kept and lists the tool calls', async (
   // The answer without text is left out: services refuse empty messages.
   expect(next.messages.map(({ content }) => content)).toEqual([
     'Note that.',
-    expect.stringContaining('create_note {} → {"note":{"id":"n"}}'),
+    expect.stringContaining('create_note {} → {"scene":{"id":"ebb"}}'),
     'Go on.',
   ]);
   service.chat.deleteConversation(ids.conversationId);
@@ -258,6 +258,33 @@ test('another answer is told what the former ones have changed, unless that was 
   expect(await noteAndAskAnew('Two')).toEqual(['One', 'Two']);
   await tools.undo();
   expect(await noteAndAskAnew('Three')).toEqual(['One', 'Three']);
+});
+
+test('what the writer hides after a reply is not sent with its calls', async () => {
+  const { story } = await beginWithTools();
+  await service.send({ ...ids, text: 'Who is the heir?' }).sent;
+  const run = service.runs[0]!;
+  const calls = {
+    create_scene: { subtitle: 'Low tide', contentText: 'Tom is the heir.' },
+    create_lore_entry: { name: 'Tom Vale', description: 'The heir.', aliases: ['Tom'] },
+  };
+  for (const [name, params] of Object.entries(calls)) {
+    const result = await run.plugins![0]!.execute({}, { tool: name, parameters: params });
+    const call = { params, result };
+    run.onTool!({ type: 'tool', id: name, name, state: 'completed', call, done: true });
+  }
+  run.onError(new Error('The line is dead.'));
+  const content = [
+    { type: 'collapsible', attrs: { hideFromAi: true }, content: paragraph('Tom is the heir.').content },
+  ];
+  story.scenes.update(story.scenes.list().data[0]!.id, { content: { type: 'doc', content } });
+  story.loreEntries.update(story.loreEntries.list().data[0]!.id, { aiVisibility: 'hidden' });
+
+  await service.send({ ...ids, text: 'Go on.' }).sent;
+  const sent = service.runs[1]!.messages.map((message) => message.content).join('\n');
+  expect(sent).toContain('create_scene {"subtitle":"Low tide"} →');
+  expect(sent).toContain('create_lore_entry {} →');
+  expect(sent).not.toMatch(/Tom|The heir/);
 });
 
 test('a stopped reply that has only read the story is replaced by another answer, which may read it again', async () => {
