@@ -40,18 +40,13 @@ export const hidesFromAi = (change: unknown): boolean =>
   /hideFromAi\\*":true|"aiVisibility":"hidden"|"aiContext":"(never|nsfw)"/.test(JSON.stringify(change) ?? '');
 
 interface Entry {
-  id: string;
   state?: string | null;
   aiVisibility?: LoreAiVisibility | null;
 }
 
-/** Whether an entry is archived or hidden. `allowed` has the hidden entries that the writer shows anyway. */
-export function isEntryKeptFromAi(
-  { id, state, aiVisibility }: Entry,
-  allowed?: ReadonlySet<string>,
-): boolean {
-  if ((state ?? 'active') !== 'active') return true;
-  return aiVisibility === 'hidden' && !allowed?.has(id);
+/** Whether an entry is archived or hidden. */
+export function isEntryKeptFromAi({ state, aiVisibility }: Entry): boolean {
+  return (state ?? 'active') !== 'active' || aiVisibility === 'hidden';
 }
 
 interface Field {

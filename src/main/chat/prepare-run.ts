@@ -37,8 +37,6 @@ export interface PreparedRun {
   messages: LlmMessage[];
   model: ModelConfig | null;
   generationInfo: ChatGenerationInfo | undefined;
-  /** The attached lore entries. The tools may read them even if they are hidden from models. */
-  attachedLoreEntryIds: ReadonlySet<string>;
   knownTexts: KnownTexts;
 }
 
@@ -56,7 +54,7 @@ export async function prepareRun(
   askedQuestion: AskedQuestion,
 ): Promise<PreparedRun> {
   const { conversation, request, promptId } = askedQuestion;
-  const { snapshots, contextPack, knownTexts } = storeAttachments(collaborators, askedQuestion);
+  const { contextPack, knownTexts } = storeAttachments(collaborators, askedQuestion);
   const messages = await collaborators.prompts.buildMessages(
     promptId,
     conversation.novelId,
@@ -74,9 +72,6 @@ export async function prepareRun(
     model,
     generationInfo: resolveGenerationInfo(collaborators, { promptId, model }),
     knownTexts,
-    attachedLoreEntryIds: new Set(
-      snapshots.filter(({ type }) => type === 'loreEntry').map(({ entityId }) => entityId),
-    ),
   };
 }
 

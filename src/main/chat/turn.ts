@@ -124,13 +124,12 @@ export class ChatTurn {
     return this.reply;
   }
 
-  private offerTools({ attachedLoreEntryIds, knownTexts }: PreparedRun): ToolProvider | undefined {
+  private offerTools({ knownTexts }: PreparedRun): ToolProvider | undefined {
     const { toolRegistry: registry, prompts } = this.collaborators;
     const { conversation, question, promptId } = this.askedQuestion;
     if (!conversation.novelId || !registry.listToolSchemas().length) return undefined;
     const plugin = new ChatToolsPlugin(registry, {
       novelId: conversation.novelId,
-      allowHiddenLoreEntryIds: attachedLoreEntryIds.size > 0 ? attachedLoreEntryIds : undefined,
       undoGroupId: undoGroupOf(question),
       isNsfw: prompts.isNsfw(promptId),
       abortSignal: this.abortController.signal,

@@ -287,6 +287,17 @@ test('what the writer hides after a reply is not sent with its calls', async () 
   expect(sent).not.toMatch(/Tom|The heir/);
 });
 
+test('an attached entry that the writer hides while the reply runs is not read by its tools', async () => {
+  const { story } = await beginWithTools();
+  const { id } = story.loreEntries.create({ novelId: 'novel', name: 'Tom Vale' });
+  await service.send({ ...ids, text: 'Who is he?', attachments: [{ type: 'loreEntry', entityId: id }] }).sent;
+  const read = () =>
+    service.runs[0]!.plugins![0]!.execute({}, { tool: 'get_lore_entry', parameters: { id } });
+  expect(await read()).toMatchObject({ loreEntry: { name: 'Tom Vale' } });
+  story.loreEntries.update(id, { aiVisibility: 'hidden' });
+  await expect(read()).rejects.toThrow('Lore entry is hidden');
+});
+
 test('a stopped reply that has only read the story is replaced by another answer, which may read it again', async () => {
   await beginWithTools();
   await service.send({ ...ids, text: 'Who is Ann?' }).sent;

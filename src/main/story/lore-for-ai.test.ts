@@ -59,7 +59,7 @@ test('models see the lore without the parts that the writer hides from them', ()
   expect(everything).toContain('She rows.');
   expect(everything).not.toMatch(/killer|Private/);
 
-  const forNsfw = readLoreForAi(db, novelId, { isNsfw: true, allowedEntryIds: new Set(['secret', 'old']) });
+  const forNsfw = readLoreForAi(db, novelId, { isNsfw: true, writtenEntryIds: ['secret'] });
   expect(forNsfw.entries.map(({ id }) => id)).toEqual(['ann', 'river', 'secret']);
   expect(Object.keys(forNsfw.entries[0]!.fields).sort()).toEqual(['always', 'friends', 'nsfw']);
 });

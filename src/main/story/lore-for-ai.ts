@@ -32,15 +32,15 @@ export interface LoreForAi {
 export interface Audience {
   /** Whether the prompt is marked NSFW. */
   isNsfw?: boolean;
-  /** Hidden entries that are allowed all the same: the writer has attached them, or the model has written them. */
-  allowedEntryIds?: ReadonlySet<string>;
+  /** Entries that the model has just written. They are included even if it has hidden them. */
+  writtenEntryIds?: readonly string[];
 }
 
 /** Reads the lore of a novel and its series without the parts that are hidden from models. */
 export function readLoreForAi(
   db: Database,
   novelId: string,
-  { isNsfw = false, allowedEntryIds }: Audience = {},
+  { isNsfw = false, writtenEntryIds = [] }: Audience = {},
 ): LoreForAi {
   const loreFilter = loreFilterFor(db, novelId);
   const fields = readFields(db, loreFilter).filter((field) => !isFieldKeptFromAi(field, isNsfw));
@@ -53,7 +53,7 @@ export function readLoreForAi(
     .all();
   const entries = new Map<string, LoreEntryForAi>();
   for (const entry of rows) {
-    if (isEntryKeptFromAi(entry, allowedEntryIds)) continue;
+    if (isEntryKeptFromAi(entry) && !writtenEntryIds.includes(entry.id)) continue;
     const description = richTextForAi(entry.description);
     entries.set(entry.id, { ...entry, name: entry.name ?? '', description, fields: {}, detailIds: [] });
   }

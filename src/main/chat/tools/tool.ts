@@ -21,8 +21,6 @@ const log = logger.child('CHAT_TOOLS');
 export interface ChatToolExecutionContext {
   /** The novel of the chat. No tool can read or write another one. */
   novelId: string;
-  /** The lore entries that the writer attached to the message. The model may read them even if they are hidden. */
-  allowHiddenLoreEntryIds?: ReadonlySet<string>;
   /** Groups all changes of the answer into one undo step. */
   undoGroupId: string;
   /** Whether the prompt is marked NSFW, so that the model may read lore details for such prompts. */

@@ -29,11 +29,6 @@ export interface LoreDetail {
   selectOptions?: readonly { id: string; label: string }[];
 }
 
-interface LoreOptions {
-  /** Includes entries that are hidden from models, but never archived ones. */
-  allowHidden?: boolean;
-}
-
 /** Removes duplicates, and converts stored details to `fields`. */
 function loadLoreEntriesWithFields(entries: readonly LoreForPrompt[]): LoreForPrompt[] {
   const loaded = new Map<string, LoreForPrompt>();
@@ -55,11 +50,8 @@ const read = (content: unknown) => (typeof content === 'string' ? (parseJson(con
 export function formatLoreEntriesXml(
   entries: readonly LoreForPrompt[],
   details: readonly LoreDetail[],
-  { allowHidden = false }: LoreOptions = {},
 ): string[] {
-  const visible = entries.filter(
-    (entry) => !isEntryKeptFromAi(entry, allowHidden ? new Set([entry.id]) : undefined),
-  );
+  const visible = entries.filter((entry) => !isEntryKeptFromAi(entry));
   const names = new Map(visible.map(({ id, name }) => [id, name]));
   const known = details
     // Only the callers know whether the prompt is NSFW, and have left out such details if not. Here it counts as one.
@@ -123,11 +115,7 @@ function writeDetail(
 }
 
 /** All entries in one `<lore>` element, or an empty text. */
-export function formatLoreAsXml(
-  entries: readonly LoreForPrompt[],
-  details: readonly LoreDetail[],
-  options: LoreOptions = {},
-): string {
-  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries), details, options);
+export function formatLoreAsXml(entries: readonly LoreForPrompt[], details: readonly LoreDetail[]): string {
+  const elements = formatLoreEntriesXml(loadLoreEntriesWithFields(entries), details);
   return elements.length ? nestXmlElements('lore', elements) : '';
 }

@@ -203,10 +203,8 @@ describe('lore', () => {
 </lore>`);
   });
 
-  test('includes hidden entries on demand, but never archived ones', () => {
-    expect(formatLoreAsXml([cy], details)).toBe('');
-    expect(formatLoreAsXml([cy], details, { allowHidden: true })).toContain('name="Cy"');
-    expect(formatLoreAsXml([{ ...cy, state: 'archived' }], details, { allowHidden: true })).toBe('');
+  test('is empty when all entries are hidden or archived', () => {
+    expect(formatLoreAsXml([cy, { ...bo, state: 'archived' }], details)).toBe('');
   });
 });
 

@@ -4,15 +4,9 @@ import { formatLoreAsXml } from '../../../prompts/xml';
 import { type LoreEntryForAi, type LoreForAi, readLoreForAi } from '../../../story/lore-for-ai';
 import type { ToolCall } from '../tool';
 
-/**
- * Reads the lore of the novel and its series that the model may see. `written` are entries that this call has changed:
- * they are included even if it has just hidden them.
- */
-export function readLore(call: ToolCall, written: string[] = []): LoreForAi {
-  const { db, novelId, allowHiddenLoreEntryIds = [], isNsfw } = call;
-  const allowedEntryIds = new Set([...allowHiddenLoreEntryIds, ...written]);
-  return readLoreForAi(db, novelId, { allowedEntryIds, isNsfw });
-}
+/** Reads the lore of the novel and its series that the model may see, and the entries that this call has written. */
+export const readLore = ({ db, novelId, isNsfw }: ToolCall, writtenEntryIds?: string[]): LoreForAi =>
+  readLoreForAi(db, novelId, { isNsfw, writtenEntryIds });
 
 /** The entry as the tools return it. */
 export function describeLoreEntry(call: ToolCall, entry: LoreEntryForAi, { entries, fields }: LoreForAi) {

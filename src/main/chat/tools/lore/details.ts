@@ -1,11 +1,11 @@
 import { inArray } from 'drizzle-orm';
 import { z } from 'zod';
-import { isFieldKeptFromAi } from '#shared/kept-from-ai';
+import { isEntryKeptFromAi, isFieldKeptFromAi } from '#shared/kept-from-ai';
 import type { LoreField, LoreFieldValueContent } from '#shared/records/lore';
 import { loreEntriesTable } from '../../../storage/schema';
 import { detailId, rewriteKnownText } from '../known-texts';
 import type { EditingCall, ToolCall } from '../tool';
-import { assertInActiveScope, canAccessLoreEntry, seriesOfNovel } from './scope';
+import { assertInActiveScope, seriesOfNovel } from './scope';
 
 const valueFields = {
   value: z.string().nullish(),
@@ -157,8 +157,7 @@ function assertReferencedLoreEntries(call: ToolCall, ids: string[]): void {
   const missing = ids.filter((id) => !foundIds.has(id));
   if (missing.length) throw new Error(`Referenced lore entry not found: ${missing.join(', ')}`);
   for (const entry of entries) {
-    if (!canAccessLoreEntry(entry, call))
-      throw new Error(`Lore entry is hidden and cannot be accessed: ${entry.id}`);
+    if (isEntryKeptFromAi(entry)) throw new Error(`Lore entry is hidden and cannot be accessed: ${entry.id}`);
     assertInActiveScope(call, entry, 'Lore entry');
   }
 }

@@ -36,10 +36,8 @@ test('lore can be searched, listed and read, except hidden entries and those of 
   const secret = addEntry('Secret', { aiVisibility: 'hidden', description: 'Ann did it.' });
   addEntry('Isle', { novelId: null, seriesId: 'series', description: 'Ann lives here.' });
   const foreign = addEntry('Stranger', { novelId: 'other' });
-  const allowed = { allowHiddenLoreEntryIds: new Set([secret]) };
 
   expect(names(await tools.call('search_lore_entries', { query: ' ANN ' }))).toEqual(['Ann', 'Isle']);
-  expect(names(await tools.call('search_lore_entries', { query: 'ann' }, allowed))).toContain('Secret');
   const aliases = { query: 'ferry', includeAliases: false };
   expect(names(await tools.call('search_lore_entries', aliases))).toEqual([]);
   expect((await tools.call('list_lore_entries', { type: 'character' })).matches).toEqual([
@@ -49,9 +47,6 @@ test('lore can be searched, listed and read, except hidden entries and those of 
   expect(await tools.call('get_lore_entry', { id: 'gone' })).toEqual({ loreEntry: null });
   const hidden = /^Lore entry is hidden and cannot be accessed\.$/;
   await expect(tools.call('get_lore_entry', { id: secret })).rejects.toThrow(hidden);
-  expect(await tools.call('get_lore_entry', { id: secret }, allowed)).toMatchObject({
-    loreEntry: { description: 'Ann did it.', xml: '' },
-  });
   const notInNovel = /^Lore entry does not belong to the active novel\.$/;
   await expect(tools.call('get_lore_entry', { id: foreign })).rejects.toThrow(notInNovel);
 });

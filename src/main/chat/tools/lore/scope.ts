@@ -25,23 +25,18 @@ export function assertInActiveScope(
   if (isForeign) throw new Error(`${label} does not belong to the active novel.`);
 }
 
-type EntryRow = typeof loreEntriesTable.$inferSelect;
-
-/** Hidden entries are only accessible when the writer has attached them to the message. */
-export function canAccessLoreEntry(entry: EntryRow, { allowHiddenLoreEntryIds }: ToolCall): boolean {
-  return !isEntryKeptFromAi(entry, allowHiddenLoreEntryIds);
-}
+type LoreEntryRow = typeof loreEntriesTable.$inferSelect;
 
 /** Returns null when the entry does not exist. Throws when it is hidden or belongs to another novel. */
-export function findLoreEntry(call: ToolCall, id: string): EntryRow | null {
+export function findLoreEntry(call: ToolCall, id: string): LoreEntryRow | null {
   const entry = call.db.select().from(loreEntriesTable).where(eq(loreEntriesTable.id, id)).get();
   if (!entry) return null;
-  if (!canAccessLoreEntry(entry, call)) throw new Error('Lore entry is hidden and cannot be accessed.');
+  if (isEntryKeptFromAi(entry)) throw new Error('Lore entry is hidden and cannot be accessed.');
   assertInActiveScope(call, entry, 'Lore entry');
   return entry;
 }
 
-export function requireLoreEntry(call: ToolCall, id: string): EntryRow {
+export function requireLoreEntry(call: ToolCall, id: string): LoreEntryRow {
   const entry = findLoreEntry(call, id);
   if (!entry) throw new Error('Lore entry not found.');
   return entry;

@@ -31,18 +31,12 @@ test('the structure leaves out hidden sections and lore entries', async () => {
     .insert(scenesToLoreEntries)
     .values([secret, ann].map((loreEntryId) => ({ sceneId: 'a', loreEntryId })))
     .run();
-  const read = async (context = {}) => {
-    const structure = await tools.call('get_story_structure', {}, context);
-    return { ...structure, scene: structure.acts[0].chapters[0].scenes[0] };
-  };
-
-  const { structureMode, scene, ...structure } = await read();
+  const { structureMode, ...structure } = await tools.call('get_story_structure');
+  const [scene] = structure.acts[0].chapters[0].scenes;
   expect(structureMode).toBe('acts_chapters_scenes');
   expect(scene.content.content).toEqual([content[0], beat, content[3]]);
   expect(scene.scenesToLoreEntries).toMatchObject([{ loreEntry: { name: 'Ann' } }]);
   expect(JSON.stringify(structure)).not.toMatch(/killer|Private/);
-  const attached = await read({ allowHiddenLoreEntryIds: new Set([secret]) });
-  expect(attached.scene.scenesToLoreEntries).toHaveLength(2);
 
   const { scenes } = await tools.call('get_scenes', { ids: ['a', 'gone', 'a'] });
   expect(scenes).toHaveLength(2);

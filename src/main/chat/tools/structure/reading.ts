@@ -77,8 +77,8 @@ function withLoreNames(call: ToolCall) {
   });
 }
 
-function visibleLore({ db, novelId, allowHiddenLoreEntryIds }: ToolCall) {
-  const { entries } = readLoreForAi(db, novelId, { allowedEntryIds: allowHiddenLoreEntryIds });
+function visibleLore({ db, novelId }: ToolCall) {
+  const { entries } = readLoreForAi(db, novelId);
   return new Map(entries.map(({ fields: _, ...entry }) => [entry.id, entry]));
 }
 
