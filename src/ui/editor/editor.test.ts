@@ -824,6 +824,73 @@ describe('sections', () => {
     expect(await plainText()).toBe(before);
   });
 
+  const withParagraphs =
+    (hideFromAi: boolean) =>
+    (...words: string[]) =>
+      block('collapsible', { hideFromAi }, ...words.map((each) => paragraph(each)));
+  const [hidden, shown] = [withParagraphs(true), withParagraphs(false)];
+
+  /** Opens blocks in which "^" is the caret, and "<" and ">" are the ends of the selection. */
+  async function openWithCaret(...blocks: (string | DocumentNode)[]) {
+    await open({ value: doc(...blocks.map((each) => (typeof each === 'string' ? paragraph(each) : each))) });
+    await withEditor((editor) => {
+      const [ends, { doc: current, tr }]: [number[], typeof editor.state] = [[], editor.state];
+      current.descendants(({ text: words = '' }, position) => {
+        for (const { index } of words.matchAll(/[<^>]/g)) ends.push(position + index - ends.length);
+      });
+      for (const end of ends) tr.delete(end, end + 1);
+      editor.view.dispatch(tr.setMeta('addToHistory', false));
+      editor.commands.setTextSelection({ from: ends[0]!, to: ends.at(-1)! });
+    });
+  }
+  /** The paragraphs with the caret. Those of a hidden section are in brackets, and those of another one in braces. */
+  const outline = () =>
+    withEditor(({ state }) => {
+      const { $head } = state.selection;
+      const read = (node: typeof state.doc): string => {
+        const words = node.textContent;
+        if (node.isTextblock)
+          return node === $head.parent
+            ? `${words.slice(0, $head.parentOffset)}^${words.slice($head.parentOffset)}`
+            : words;
+        const blocks = node.children.map(read).join('|');
+        if (node === state.doc) return blocks;
+        return node.attrs.hideFromAi ? `[${blocks}]` : `{${blocks}}`;
+      };
+      return read(state.doc);
+    });
+
+  test.each([
+    ['Delete', ['above^', hidden('secret', 'two')], 'above^|[secret|two]'],
+    ['Control+Delete', ['above^', hidden('secret', 'two')], 'above^|[secret|two]'],
+    ['Backspace', ['above', hidden('^secret', 'two')], 'above|[^secret|two]'],
+    ['Backspace', [hidden('^secret', 'two')], '[^secret|two]'],
+    ['Backspace', [shown('open'), hidden('^secret', 'two')], '{open}|[^secret|two]'],
+    ['Backspace', ['above', '', hidden('^secret')], 'above|[^secret]'],
+    ['Backspace', [hidden('secret', '^two')], '[secret^two]'],
+    ['Delete', [hidden('secret^'), 'below'], '[secret^|below]'],
+    ['Backspace', ['ab<ove', hidden('sec>ret', 'two'), 'below'], 'ab^|[ret|two]|below'],
+    ['Control+x', ['ab<ove', hidden('sec>ret'), 'below'], 'ab^|[ret]|below'],
+    ['y', ['ab<ove', hidden('secret', 't>wo')], 'aby^|[wo]'],
+    ['Enter', [shown('op<en'), hidden('sec>ret', 'two')], '{op|^}|[ret|two]'],
+    ['Delete', ['ab<ove', hidden('secret'), 'be>low'], 'ab^low'],
+    ['Delete', ['above^', shown('open', 'two')], 'above^|open|{two}'],
+  ])('that are hidden from models keep their text when %s joins blocks: %j', async (key, blocks, after) => {
+    await openWithCaret(...blocks);
+    const before = await html();
+    await press(key);
+    expect(await outline()).toBe(after);
+    if ((await html()) !== before) await press('Control+z');
+    expect(await html()).toBe(before);
+  });
+
+  test('keep a paragraph that gets another format', async () => {
+    await openWithCaret('above', hidden('se^cret', 'two'));
+    for (const format of ['setParagraph', 'setHeading', 'setHeading', 'toggleBulletList', 'toggleBulletList'])
+      await withEditor((editor, name) => editor.commands[name as 'setHeading']({ level: 2 }), format);
+    expect(await outline()).toBe('above|[se^cret|two]');
+  });
+
   test('stay whole when they are dragged while the caret is in one, also into another scene', async () => {
     const kept = block('collapsible', { hideFromAi: true }, paragraph('secret'));
     const outer = section('Outer', paragraph('one'));

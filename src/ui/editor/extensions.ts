@@ -11,11 +11,13 @@ import { Beat } from './beat';
 import { UniqueID } from './block-ids';
 import { BlurredSelection } from './blurred-selection';
 import { CaretAfterDrop } from './caret-after-drop';
+import { ClearNodes } from './clear-nodes';
 import { Collapsible } from './collapsible';
 import { DragBetweenEditors } from './drag-between-editors';
 import { EnterKey } from './enter-key';
 import { FoldedBlocks } from './folded-blocks';
 import { GrammarCheck } from './grammar-marks';
+import { HiddenSections } from './hidden-sections';
 import { LoreAddition } from './lore-addition';
 import { loreHighlight } from './lore-highlight';
 import { PastedHtml } from './pasted-html';
@@ -124,6 +126,7 @@ export function buildEditorExtensions({
     }),
     ...blocksAndMarks,
     UndoCommands,
+    ClearNodes,
     NamedHighlight,
     StoredAlignment,
     EnterKey,
@@ -137,6 +140,7 @@ export function buildEditorExtensions({
     PlaceBetweenBlocks,
     SlashCommand,
     Collapsible,
+    HiddenSections,
     LoreAddition,
   ];
 }

@@ -3,6 +3,7 @@ import { NodeRange, type NodeType } from '@tiptap/pm/model';
 import { AllSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { findWrapping, liftTarget } from '@tiptap/pm/transform';
 import { flushSync } from 'react-dom';
+import { takingTextOut } from './hidden-sections';
 
 /** Wraps the selected blocks in a quotation. Inside a quotation, takes the blocks out instead. */
 export const toggleQuote: Command = ({ tr, state: { schema } }) => {
@@ -13,7 +14,7 @@ export const toggleQuote: Command = ({ tr, state: { schema } }) => {
 /** Wraps the selected blocks in a section and focuses its name. Inside a section, takes the blocks out instead. */
 export function toggleSection({ state: { tr, schema }, view }: Editor) {
   const section = schema.nodes.collapsible!;
-  if (unwrap(tr, section)) return view.dispatch(tr);
+  if (unwrap(tr, section)) return view.dispatch(takingTextOut(tr));
   const start = wrap(tr, section);
   if (start === undefined) return;
   // The selection is cleared, because the next letters are the name of the section.
