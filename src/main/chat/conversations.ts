@@ -13,6 +13,7 @@ import { isOneOf } from '../storage/prepared';
 import {
   chatMessagesTable,
   chatConversationsTable as conversationsTable,
+  llmProvidersTable,
   loreEntriesTable,
   novelsTable,
 } from '../storage/schema';
@@ -84,6 +85,9 @@ export class ChatConversationsModel {
   /** `userRenamed` can only be turned on: once the writer has named a chat, no automatic title replaces the name. */
   update(conversationId: string, patch: ChatConversationPatch): ChatConversation {
     const { userRenamed, ...fields } = ChatConversationPatch.parse(patch);
+    const { providerConnectionId: connectionId } = fields;
+    // The writer may have removed the connection meanwhile, in another window.
+    if (connectionId && !this.isConnection(connectionId)) fields.providerConnectionId = null;
     const row = this.write({ ...fields, ...(userRenamed && { userRenamed }) }, eq(id, conversationId));
     if (!row) throw new Error('Chat conversation not found.');
     return row;
@@ -114,6 +118,11 @@ export class ChatConversationsModel {
     if (!conversation) throw new Error('Chat conversation not found.');
     this.db.delete(conversationsTable).where(eq(id, conversationId)).run();
     return conversation;
+  }
+
+  private isConnection(connectionId: string): boolean {
+    const connections = this.db.select({ id: llmProvidersTable.id }).from(llmProvidersTable);
+    return connections.where(eq(llmProvidersTable.id, connectionId)).get() !== undefined;
   }
 
   private write(

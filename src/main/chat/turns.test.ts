@@ -338,6 +338,18 @@ test('a retry answers the stored question', async () => {
   expect(service.shown(ids)).toEqual(['user: Who did it?', 'assistant: Nobody.']);
 });
 
+test('a first question to a connection that was removed is kept, and the reason is told', async () => {
+  service = await startChatService({ isConnected: true });
+  ids = await service.begin();
+  await service.llmProvidersModel.create({ providerKey: 'ollama', enabled: true });
+  const modelConfig = { connectionId: 'removed', modelId: 'm' };
+  const { events, sent } = service.send({ ...ids, text: 'Who did it?', modelConfig });
+  await sent;
+  await eventually(() => expect(kinds(events)).toEqual(['error']));
+  expect(events[0]![1]).toMatchObject({ message: expect.stringMatching(/is no longer available\. Choose/) });
+  expect(service.shown(ids)).toEqual(['user: Who did it?']);
+});
+
 test('a regeneration that cannot be prepared shows the previous answer again in all windows', async () => {
   const first = await exchange('Who did it?', 'The cook.');
   const request = await answerAnew(first.id);

@@ -9,7 +9,7 @@ const NO_MODEL = 'has no enabled model available for this connection';
 
 export const connectionGone = () =>
   new Error(
-    'The selected AI provider connection is no longer available. Update the beat settings and try again.',
+    'The selected AI provider connection is no longer available. Choose another model and try again.',
   );
 
 /** Whether an error only means that no model is set up yet. */
