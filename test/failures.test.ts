@@ -6,6 +6,7 @@ import {
   ANSWER_TOO_LONG,
   ANSWER_TRUNCATED,
   CONNECTION_LOST,
+  forwardsTo,
   NOT_A_MODEL_SERVER,
   ServiceError,
   UNKNOWN_FORMAT,
@@ -26,9 +27,14 @@ test('every failure of a model has a translated message', () => {
     'model not found',
     'out of memory',
     'timed out',
-    ...[CONNECTION_LOST, ANSWER_TRUNCATED, NOT_A_MODEL_SERVER, UNKNOWN_FORMAT, ANSWER_TOO_LONG].map(
-      (words) => new ServiceError(words),
-    ),
+    ...[
+      CONNECTION_LOST,
+      ANSWER_TRUNCATED,
+      NOT_A_MODEL_SERVER,
+      UNKNOWN_FORMAT,
+      ANSWER_TOO_LONG,
+      forwardsTo('http://localhost'),
+    ].map((words) => new ServiceError(words)),
   ];
   const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];
   const failures = PROVIDER_KEYS.flatMap((providerKey) =>

@@ -293,6 +293,13 @@ test.each(
       '',
     ],
     [
+      'forwards',
+      service,
+      { fault: 'moved' },
+      `${failed(service)} The address forwards to https://new.example${service === 'openai' ? '/v1' : ''}. If that is the server of your models, enter it instead.`,
+      '',
+    ],
+    [
       'ends in an error',
       service,
       { fault: 'error', play: () => ({ text: 'Once upon a time' }) },

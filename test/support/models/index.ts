@@ -54,7 +54,10 @@ export async function startModels(changes: Partial<Setting> = {}) {
     if (setting.fault === 'silent') return;
     if (setting.fault === 'web page')
       return response.setHeader('Content-Type', 'text/html').end('<!doctype html><p>Log in</p>');
+    if (setting.fault === 'moved') return response.writeHead(308, moved(request)).end();
     response.setHeader('Content-Type', 'application/json');
+    // Such a header forwards a request only together with the status for it.
+    response.setHeader('Location', request.url!);
     if (setting.fault === 'endless line')
       return Readable.from(
         (function* () {
@@ -80,6 +83,8 @@ export async function startModels(changes: Partial<Setting> = {}) {
     requests.push({ path: request.url!, headers: request.headers, body: null });
     socket.on('error', () => socket.destroy());
     if (setting.fault === 'web page') return socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n');
+    if (setting.fault === 'moved')
+      return socket.end(`HTTP/1.1 308 Moved\r\nLocation: ${moved(request).Location}\r\n\r\n`);
     answering.set(socket, request.url!);
     socket.on('end', () => socket.destroy());
     socket.on('close', () => answering.delete(socket));
@@ -112,6 +117,8 @@ export async function startModels(changes: Partial<Setting> = {}) {
     },
   };
 }
+
+const moved = ({ url }: IncomingMessage) => ({ Location: `https://ann:river@new.example${url}?key=stone` });
 
 function settingsFor(providerKey: ProviderKey, host: string): Record<string, string> {
   const key = { apiKey: `key-of-${providerKey}` };

@@ -22,9 +22,11 @@ export type Play = (question: Asked) => Answer;
 
 /**
  * The fault of every answer. 'cut' and 'error' end it after `FIRST_WORDS`, 'silent' sends nothing, 'web page',
- * 'nonsense' and 'endless line' send invalid data, and 'lists only' answers only requests for the list of models.
+ * 'nonsense' and 'endless line' send invalid data, 'lists only' answers only requests for the list of models, and
+ * 'moved' forwards them to another address.
  */
-export type Fault = 'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'endless line' | 'lists only';
+export type Fault =
+  'cut' | 'error' | 'silent' | 'web page' | 'nonsense' | 'endless line' | 'lists only' | 'moved';
 
 /**
  * The order of messages in which each role is its first letter: one system message, then the writer and the model in

@@ -70,6 +70,21 @@ test('a server that lists its models and cannot answer is not called connected',
   expect(connections.getById(id)).toMatchObject({ lastStatus: 'error' });
 });
 
+test.each<[ProviderKey, string]>([
+  ['lmstudio', 'https://new.example'],
+  ['ollama', 'https://new.example'],
+  ['openai', 'https://new.example/v1'],
+  ['anthropic', 'https://new.example'],
+  ['gemini', 'https://new.example'],
+])(
+  'a server of %s that forwards requests is not followed, but the new address is named',
+  async (service, address) => {
+    const { id } = await connections.create(models.connection(service));
+    models.setting.fault = 'moved';
+    await expect(testConnection(connections, id)).rejects.toThrow(` forwards to ${address}. If`);
+  },
+);
+
 test('a test of settings that changed meanwhile starts over with the new ones', async () => {
   const { id } = await connections.create({
     providerKey: 'ollama',

@@ -15,6 +15,8 @@ export class ServiceError extends Error {
 
 /** Messages for faults that the clients detect themselves. */
 export const NOT_A_MODEL_SERVER = 'A web page answers there, and no model. Check the address.';
+export const forwardsTo = (address: string) =>
+  `The address forwards to ${address}. If that is the server of your models, enter it instead.`;
 export const CONNECTION_LOST = 'The connection broke off before the answer was complete.';
 export const UNKNOWN_FORMAT = 'The answer has a form that no such service uses. Check the address.';
 export const ANSWER_TOO_LONG = 'The answer is longer than that of any model. Check the address.';

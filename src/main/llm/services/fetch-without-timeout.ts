@@ -1,7 +1,13 @@
 import { setMaxListeners } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { ConnectionSecrets } from '../connecting/secrets';
-import { ANSWER_TOO_LONG, CONNECTION_LOST, NOT_A_MODEL_SERVER, ServiceError } from '../errors/service-error';
+import {
+  ANSWER_TOO_LONG,
+  CONNECTION_LOST,
+  forwardsTo,
+  NOT_A_MODEL_SERVER,
+  ServiceError,
+} from '../errors/service-error';
 
 /** The longest delay of a timer, in milliseconds. */
 export const NO_TIMEOUT = 2 ** 31 - 1;
@@ -12,9 +18,9 @@ const LINE_END = 10;
 
 /**
  * A `fetch` without a time limit. The built-in one gives up after five minutes of silence, and a large local model may
- * read a long chapter for longer than that.
+ * read a long chapter for longer than that. `baseUrl` is the address to which a library adds its paths.
  */
-export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): typeof fetch {
+export function fetchWithoutTimeout({ credentials }: ConnectionSecrets, baseUrl?: string): typeof fetch {
   return async (input, init = {}) => {
     const url = new URL(input instanceof Request ? input.url : input);
     const headers = new Headers(init.headers);
@@ -46,6 +52,12 @@ export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): ty
       return Response.json({ error: NOT_A_MODEL_SERVER }, { status: 404 });
     }
     const { statusCode: status = 0, statusMessage: statusText, headers: answerHeaders } = answer;
+    if (answerHeaders.location && status >= 300 && status < 400) {
+      answer.destroy();
+      // The request does not follow, because its key may be meant for this host only.
+      const address = forwardedAddress(new URL(answerHeaders.location, url), url, baseUrl);
+      return Response.json({ error: forwardsTo(address) }, { status: 400 });
+    }
     // With these headers the services' libraries would wait for up to a minute before they try again.
     for (const name of ['retry-after', 'retry-after-ms']) delete answerHeaders[name];
     const entries = Object.entries(answerHeaders).map(([name, value]): [string, string] => [
@@ -58,6 +70,13 @@ export function fetchWithoutTimeout({ credentials }: ConnectionSecrets = {}): ty
       : (ReadableStream.from(wholeLines(bytesOf(answer, signal))) as unknown as string);
     return new Response(body, { status, statusText, headers: entries });
   };
+}
+
+/** The address that the writer would have to enter: without the path of this request, and without a key in its query. */
+function forwardedAddress({ origin, pathname }: URL, request: URL, baseUrl?: string): string {
+  const basePath = baseUrl ? new URL(baseUrl).pathname.replace(/\/$/, '') : '';
+  const ownPath = request.pathname.slice(basePath.length);
+  return origin + (pathname.endsWith(ownPath) ? pathname.slice(0, -ownPath.length) : pathname);
 }
 
 /**

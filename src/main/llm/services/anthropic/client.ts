@@ -51,10 +51,11 @@ export class AnthropicProvider implements ModelClient {
 
 /** Options without a value here would be taken from environment variables by the library. */
 function connect({ connection, secrets }: Access): Anthropic {
+  const baseURL = settingOf(connection, 'baseUrl');
   return new Anthropic({
     apiKey: secrets.apiKey ?? null,
-    baseURL: settingOf(connection, 'baseUrl'),
-    fetch: fetchWithoutTimeout(secrets),
+    baseURL,
+    fetch: fetchWithoutTimeout(secrets, baseURL),
     timeout: NO_TIMEOUT,
     streamIdleTimeout: null,
     logLevel: 'off',

@@ -67,7 +67,7 @@ function connect({ connection, secrets }: Access): GoogleGenAI {
   return new GoogleGenAI({
     apiKey: secrets.apiKey,
     vertexai: false,
-    httpOptions: { fetch: fetchWithoutTimeout(secrets), ...(baseUrl && { baseUrl }) },
+    httpOptions: { fetch: fetchWithoutTimeout(secrets, baseUrl), ...(baseUrl && { baseUrl }) },
   });
 }
 

@@ -1,9 +1,12 @@
 import { LMStudioClient } from '@lmstudio/sdk';
+import { toError } from '#shared/errors';
 import { addressOf, settingOf } from '#shared/models/settings';
 import { logger } from '../../../storage/logging';
 import { normalizeEndpoint } from '../../connecting/addresses';
+import { errorTextOf, ServiceError } from '../../errors/service-error';
 import type { Access } from '../client';
 import { MAX_LINE_BYTES } from '../fetch-without-timeout';
+import { requestLmStudio } from './http-request';
 
 const log = logger.child('LM_STUDIO');
 
@@ -20,13 +23,14 @@ const CANCEL_TIMEOUT_MS = 2000;
  * outer signal aborts after the end, the library would start a new call.
  */
 export async function withServer<Result>(
-  { connection, secrets }: Access,
+  access: Access,
   signal: AbortSignal,
   run: (client: LMStudioClient, signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   // The run may have been cancelled while this library was loading. Without this, the model would still write its
   // answer.
   signal.throwIfAborted();
+  const { connection, secrets } = access;
   const address = new URL(normalizeEndpoint(settingOf(connection, 'endpoint'), 'ws'));
   const [username = '', password = ''] = secrets.credentials?.split(/:(.*)/s).map(encodeURIComponent) ?? [];
   Object.assign(address, { username, password });
@@ -50,6 +54,11 @@ export async function withServer<Result>(
   signal.addEventListener('abort', cancel, { once: true });
   try {
     return await run(client, ownSignal.signal);
+  } catch (error) {
+    if (!/unexpected server response: 3/i.test(toError(error).message)) throw error;
+    // The library does not tell where the server forwards a socket. The answer to a request does.
+    const answer = await requestLmStudio(access, '/api/v1/models', { signal });
+    throw new ServiceError(errorTextOf(await answer.text()) ?? toError(error).message);
   } finally {
     signal.removeEventListener('abort', cancel);
     closeSockets(client);

@@ -85,12 +85,13 @@ const noResponses = () =>
 /** Options without a value here would be taken from environment variables by the library. */
 function connect({ connection, secrets }: Access): OpenAI {
   if (!secrets.apiKey) throw new Error('OpenAI API key is missing. Update the connection and try again.');
+  const baseURL = settingOf(connection, 'baseUrl');
   return new OpenAI({
     apiKey: secrets.apiKey,
-    baseURL: settingOf(connection, 'baseUrl'),
+    baseURL,
     organization: null,
     project: null,
-    fetch: fetchWithoutTimeout(secrets),
+    fetch: fetchWithoutTimeout(secrets, baseURL),
     timeout: NO_TIMEOUT,
     logLevel: 'off',
   });
