@@ -363,12 +363,13 @@ test('LM Studio gets requests with a reasoning effort over HTTP, and conversatio
     expect(events).toContainEqual(['reasoning', 'Hm.']);
     expect(events.at(-2)).toEqual(['data', 'system: Be brief., user: Who goes there?']);
     expect(usage).toEqual({ promptTokens: 7, predictedTokens: 5, totalTokens: 12, tokensPerSecond: 9 });
-    expect(models.requests[0]!.body).toMatchObject({
+    expect(models.requests.at(-1)!.body).toMatchObject({
       reasoning: 'high',
       store: false,
       stream: !forceNonStreaming,
     });
-    expect(paths()).toEqual(['/api/v1/chat']);
+    // The socket is for loading the model.
+    expect(paths()).toEqual(['/llm', '/api/v1/chat']);
   }
   await run({ reasoningEffort: 'high' }, {}, [...question, { role: 'assistant', content: 'Me.' }]);
   expect(paths()).toEqual(['/llm']);
@@ -610,11 +611,61 @@ test('a long prompt gets a larger context from Ollama, up to the model’s limit
   now.mockRestore();
 });
 
+test('LM Studio loads a model with room for long requests, and never again', async () => {
+  const { id } = await connections.create(models.connection('lmstudio'));
+  models.loaded.unload('model-a');
+  models.setting.contextLength = 20_000;
+  await testConnection(connections, id);
+  models.setting.play = () => ({ text: 'Yes.' });
+  /** Asks a question and returns the context that was requested for the model. */
+  const contextAfter = async (letters: number) => {
+    expect((await run({}, {}, [{ role: 'user', content: 'a'.repeat(letters) }])).error).toBeUndefined();
+    return models.loaded.contextOf('model-a');
+  };
+  expect(await contextAfter(1000)).toBe(16_384);
+  expect(await contextAfter(60_000)).toBe(16_384);
+  models.loaded.unload('model-a');
+  expect(await contextAfter(60_000)).toBe(32_768);
+  models.loaded.unload('model-a');
+  expect(await contextAfter(300_000)).toBe(40_000);
+
+  // The writer has loaded it with another context. It is used as it is, and requested when the model is loaded again.
+  models.loaded.load('model-a', 24_000);
+  await testConnection(connections, id);
+  expect(await contextAfter(300_000)).toBe(24_000);
+  models.loaded.unload('model-a');
+  expect(await contextAfter(1000)).toBe(24_000);
+
+  models.loaded.unload('model-a');
+  models.setting.memory = 8000;
+  expect(await contextAfter(1000)).toBeUndefined();
+  expect(models.loaded.list()).toContain('model-a');
+  models.loaded.unload('model-a');
+});
+
+test.each<CompletionOpts>([{}, { reasoningEffort: 'high' }])(
+  'a request that is too long for the model that the writer has loaded in LM Studio says so: %o',
+  async (opts) => {
+    const { id } = await connections.create(models.connection('lmstudio'));
+    await testConnection(connections, id);
+    models.loaded.load('model-a', 4096);
+    const { error } = await run(opts, {}, [{ role: 'user', content: 'word '.repeat(5011) }]);
+    expect(error?.message).toBe(
+      'The request has 5011 tokens, but LM Studio has loaded the model with a context length of 4096. Load it there again with a larger one.',
+    );
+    expect(models.loaded.contextOf('model-a')).toBe(4096);
+    expect(connections.getById(id)?.lastStatus).toBe('connected');
+    models.loaded.unload('model-a');
+  },
+);
+
 test.each<ProviderKey>(['ollama', 'lmstudio'])('%s reports that it has cut a prompt', async (service) => {
   await connections.create(models.connection(service));
+  models.loaded.load('model-a');
   models.setting.play = () => ({ text: 'Yes.' });
   const isCut = async (words: number) => {
-    const { events, usage } = await run({}, {}, [{ role: 'user', content: 'їжа '.repeat(words) }]);
+    const last: LlmMessage = { role: 'user', content: 'їжа '.repeat(words) };
+    const { events, usage } = await run({}, {}, [...question, { role: 'assistant', content: 'Me.' }, last]);
     expect(events.at(-1)).toEqual(['complete', true]);
     return usage;
   };

@@ -28,6 +28,7 @@ export async function startModels(changes: Partial<Setting> = {}) {
     fault: null,
     pace: 0,
     contextLength: 9000,
+    memory: Number.POSITIVE_INFINITY,
     abilities: ['completion', 'tools', 'thinking'],
     hasSystemRole: true,
     isCompatible: false,
@@ -71,7 +72,8 @@ export async function startModels(changes: Partial<Setting> = {}) {
       response.statusCode = 404;
       return response.end('{ "detail": "Not Found" }');
     }
-    if (request.url === '/api/v1/chat') return answerLmStudioChat(JSON.parse(body), response, setting);
+    if (request.url === '/api/v1/chat')
+      return answerLmStudioChat(JSON.parse(body), response, setting, loaded);
     if (request.url === '/api/chat') return answerOllamaChat(JSON.parse(body), response, setting);
     if (request.url === '/v1/responses' && setting.isCompatible && body.includes('previous_response_id')) {
       response.statusCode = 400;

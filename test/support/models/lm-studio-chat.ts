@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
+import { type LoadedModels, objectionToLength } from './lm-studio';
 import { answerTo, endsEarly, inPieces, type Setting } from './play';
 
 interface ChatRequest {
@@ -14,10 +15,16 @@ export async function answerLmStudioChat(
   { model, input, system_prompt: system, stream }: ChatRequest,
   response: ServerResponse,
   setting: Setting,
+  loaded: LoadedModels,
 ) {
   const turns = typeof input === 'string' ? [{ content: input }] : input;
   const messages = turns.map(({ content }) => ({ role: 'user', content }));
   if (system) messages.unshift({ role: 'system', content: system });
+  const tooLong = objectionToLength(messages, [], loaded.contextOf(model) ?? setting.contextLength);
+  if (tooLong) {
+    const message = `The number of tokens to keep from the initial prompt is greater than the context length (n_keep: ${tooLong.length}>= n_ctx: ${tooLong.context}). Try to load the model with a larger context length, or provide a shorter input.`;
+    return response.writeHead(400).end(JSON.stringify({ error: { message } }));
+  }
   const { text = '', reasoning = '', refusal } = answerTo({ model, messages, tools: [] }, setting);
   if (refusal)
     return response.writeHead(refusal.status).end(JSON.stringify({ error: { message: refusal.message } }));

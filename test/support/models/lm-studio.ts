@@ -5,13 +5,25 @@ import { type Asked, answerTo, inPieces, objectionTo, type Setting } from './pla
 // biome-ignore lint/suspicious/noExplicitAny: whatever the client sends
 type Message = any;
 
-/** The loaded models of the simulated LM Studio. */
-export class LoadedModels {
-  private readonly ids = new Set<string>();
+const CONTEXT = 'llm.load.contextLength';
 
-  load = (id: string): unknown => this.ids.add(id);
-  unload = (id: string) => this.ids.delete(id);
-  list = () => [...this.ids];
+/** The loaded models of the simulated LM Studio, each with the context length that was requested for it. */
+export class LoadedModels {
+  private readonly contexts = new Map<string, number | undefined>();
+
+  load = (id: string, contextLength?: number): unknown => this.contexts.set(id, contextLength);
+  unload = (id: string) => this.contexts.delete(id);
+  list = () => [...this.contexts.keys()];
+  contextOf = (id: string) => this.contexts.get(id);
+}
+
+const countTokens = (text: string) => text.match(/[\p{L}\p{N}]+/gu)?.length ?? 0;
+
+/** The objection to a prompt that is too long. Only what follows the first question can be left out of it. */
+export function objectionToLength(messages: Asked['messages'], tools: object[], context: number) {
+  const kept = messages.slice(0, messages.findIndex(({ role }) => role === 'user') + 1);
+  const length = countTokens(JSON.stringify([kept.map(({ content }) => content), tools]));
+  return length >= context ? { length, context } : undefined;
 }
 
 /** A socket with LM Studio's own protocol, limited to the messages that the program uses. */
@@ -46,7 +58,7 @@ export class LmStudioLine {
     if (type === 'rpcCall') this.answerCall(callId, message);
     if (type === 'channelSend' && message.message.type === 'cancel') this.cancelled.add(channelId);
     if (type !== 'channelCreate') return;
-    if (endpoint === 'getOrLoad') this.getOrLoad(channelId, message.creationParameter.identifier);
+    if (endpoint === 'getOrLoad') this.getOrLoad(channelId, message.creationParameter);
     if (endpoint === 'predict') void this.predict(channelId, message.creationParameter);
   }
 
@@ -66,23 +78,30 @@ export class LmStudioLine {
       case 'listLoaded':
         return this.loaded.list().map((id) => this.describe(id));
       case 'getLoadConfig':
-        return { fields: [{ key: 'llm.load.contextLength', value: this.setting.contextLength }] };
+        return {
+          fields: [
+            { key: CONTEXT, value: this.describe(parameter.specifier.instanceReference).contextLength },
+          ],
+        };
       case 'applyPromptTemplate': {
         const messages = readHistory(parameter.history);
         const objection = objectionTo(messages, this.setting);
         if (objection) throw new Error(objection);
         const turns = messages.map(({ role, content }) => `<${role}> ${content} `);
-        return { formatted: turns.join('') };
+        return { formatted: turns.join('') + JSON.stringify(parameter.opts.toolDefinitions ?? []) };
       }
       case 'countTokens':
-        return { tokenCount: parameter.inputString.split(/\s+/).filter(Boolean).length };
+        return { tokenCount: countTokens(parameter.inputString) };
     }
   }
 
-  private getOrLoad(channelId: number, id: string) {
+  private getOrLoad(channelId: number, { identifier: id, loadConfigStack }: Message) {
     if (!this.setting.models.includes(id)) return this.fail(channelId, `Model not found: ${id}`);
     const type = this.loaded.list().includes(id) ? 'alreadyLoaded' : 'loadSuccess';
-    this.loaded.load(id);
+    const requested = fieldsOf(loadConfigStack).find(({ key }) => key === CONTEXT)?.value;
+    if (requested > this.setting.memory)
+      return this.fail(channelId, 'Model loading was stopped due to insufficient system resources.');
+    if (type === 'loadSuccess') this.loaded.load(id, requested);
     this.tell(channelId, { type, info: this.describe(id) });
   }
 
@@ -90,10 +109,18 @@ export class LmStudioLine {
     const model = modelSpecifier.instanceReference;
     if (!this.loaded.list().includes(model))
       return this.fail(channelId, 'The model has been unloaded: invalid instance reference');
-    const fields = predictionConfigStack.layers.flatMap((layer: Message) => layer.config.fields);
-    const { value } = fields.findLast(({ key }: Message) => key === 'llm.prediction.tools') ?? {};
-    const tools = (value?.tools ?? []).map((tool: Message) => tool.function.name);
-    const answer = answerTo({ model, messages: readHistory(history), tools }, this.setting);
+    const { value } =
+      fieldsOf(predictionConfigStack).findLast(({ key }) => key === 'llm.prediction.tools') ?? {};
+    const schemas: Message[] = value?.tools ?? [];
+    const messages = readHistory(history);
+    const tooLong = objectionToLength(messages, schemas, this.describe(model).contextLength);
+    if (tooLong)
+      return this.fail(
+        channelId,
+        `Trying to keep the first ${tooLong.length} tokens when context the overflows. However, the model is loaded with context length of only ${tooLong.context} tokens, which is not enough. Try to load the model with a larger context length, or provide a shorter input`,
+      );
+    const tools = schemas.map((tool) => tool.function.name);
+    const answer = answerTo({ model, messages, tools }, this.setting);
     if (answer.refusal) return this.fail(channelId, answer.refusal.message);
 
     const pieces = [
@@ -154,10 +181,12 @@ export class LmStudioLine {
       vision: false,
       trainedForToolUse: true,
       maxContextLength: 2 * contextLength,
-      contextLength,
+      contextLength: this.loaded.contextOf(id) ?? contextLength,
     };
   }
 }
+
+const fieldsOf = ({ layers }: Message): Message[] => layers.flatMap((layer: Message) => layer.config.fields);
 
 const describeError = (title: string) => ({ title, rootTitle: title });
 

@@ -56,6 +56,8 @@ export interface Setting {
   pace: number;
   /** The context length of all models, in tokens. */
   contextLength: number;
+  /** The largest context with which LM Studio can load a model, in tokens. */
+  memory: number;
   /** The abilities of the models, as Ollama reports them. */
   abilities: string[];
   /** Whether the chat template of the models knows system messages. */

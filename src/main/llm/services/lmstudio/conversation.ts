@@ -2,6 +2,7 @@ import {
   type LLM,
   type LLMPredictionFragment,
   type LLMPredictionStopReason,
+  type LLMTool,
   type PredictionResult,
   rawFunctionTool,
 } from '@lmstudio/sdk';
@@ -61,10 +62,11 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
 }
 
 /** Reports the prompt's size before the model begins. The run goes on when it cannot be counted. */
-async function reportPromptSize(model: LLM, { messages, report }: Run) {
+async function reportPromptSize(model: LLM, { messages, tools, report }: Run) {
+  const toolDefinitions = tools?.schemas as LLMTool[] | undefined;
   const [contextLength, prompt] = await Promise.allSettled([
     model.getContextLength(),
-    model.applyPromptTemplate(messages).then((text) => model.countTokens(text)),
+    model.applyPromptTemplate(messages, { toolDefinitions }).then((text) => model.countTokens(text)),
   ]);
   const read = (outcome: PromiseSettledResult<number>) =>
     outcome.status === 'fulfilled' ? outcome.value : undefined;

@@ -3,6 +3,7 @@ import { cleanLmStudioRawError } from '../../errors/lm-studio';
 import {
   ANSWER_TOO_LONG,
   CONNECTION_LOST,
+  IncompleteAnswerError,
   NOT_A_MODEL_SERVER,
   ServiceError,
   UNKNOWN_FORMAT,
@@ -11,6 +12,9 @@ import { collectErrorProperty } from '../../errors/texts';
 
 const MODEL_MISSING =
   /cannot find a model|no loaded model|already been unloaded|has been unloaded|instance reference/i;
+
+/** The two forms in which LM Studio says that a request has more tokens than the context of the loaded model. */
+const CONTEXT_EXCEEDED = /(?:keep the first|n_keep:)\s*(\d+)\D+(\d+)/;
 
 /** Whether the model was unloaded after the request had begun. */
 export const isUnloaded = (error: unknown) => /unloaded|instance reference/i.test(toError(error).message);
@@ -21,6 +25,12 @@ export const isUnloaded = (error: unknown) => /unloaded|instance reference/i.tes
  */
 export function toLmStudioError(error: unknown): unknown {
   const { message } = toError(error);
+  const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
+  const [isExceeded, needed, length] = CONTEXT_EXCEEDED.exec(raw) ?? [];
+  if (isExceeded)
+    return new IncompleteAnswerError(
+      `The request has ${needed} tokens, but LM Studio has loaded the model with a context length of ${length}. Load it there again with a larger one.`,
+    );
   if (error instanceof ServiceError || /timeout/i.test(message)) return error;
   // Network errors get the same form as in all other clients.
   if (error instanceof Error && 'syscall' in error) return new TypeError('fetch failed', { cause: error });
@@ -29,7 +39,6 @@ export function toLmStudioError(error: unknown): unknown {
   if (/authenticat/i.test(message)) return new ServiceError(UNKNOWN_FORMAT);
   if (/max payload size exceeded/i.test(message)) return new ServiceError(ANSWER_TOO_LONG);
   if (/websocket connection closed/i.test(message)) return new ServiceError(CONNECTION_LOST);
-  const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
   const [serverMessage = ''] = raw.split(/ - caused by|\n\s*(?:here are your|loaded models|run\s*$)/im);
   const reason = cleanLmStudioRawError(serverMessage);
   if (!reason) return error;

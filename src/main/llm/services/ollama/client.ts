@@ -11,10 +11,11 @@ import {
   UNKNOWN_FORMAT,
 } from '../../errors/service-error';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
+import { contextFor, estimateTokens } from '../context';
 import { maxTokensOf } from '../max-tokens';
 import { readLines } from '../read-lines';
 import { outputFormatOf } from '../structured-output';
-import { contextFor, estimateTokens, LoadedContexts } from './context';
+import { LoadedContexts } from './context';
 import { contextLengthIn, describeOllamaModel, fetchOllamaModelDetails } from './details';
 import { requestOllama } from './server';
 
