@@ -1,6 +1,6 @@
 import { and, asc, eq } from 'drizzle-orm';
+import { DEFAULT_LIBRARY_PROMPTS, findCopy } from '#shared/prompts/default-prompt';
 import type { ChatConversation } from '#shared/records/chat';
-import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import type { LlmMessage } from '#shared/records/generation';
 import type { ModelConfig } from '#shared/records/models';
 import type { Database } from '../storage/database';
@@ -11,7 +11,7 @@ import {
   promptsTable,
 } from '../storage/schema';
 import { isCharacterConversation } from './character-chats';
-import { resolveCharacterChatPromptId, resolvePromptIdByLibraryId } from './library-prompts';
+import { findDefaultPromptId, listPromptChoices } from './default-prompts';
 import { renderPromptTexts } from './prompt-rendering';
 import { buildChatPromptContext } from './prompt-scope';
 
@@ -27,7 +27,7 @@ export class ChatPrompts {
     const { promptId = null } = conversation;
     // The writer cannot choose another prompt in a character chat. If its prompt was deleted, the standard one is used.
     if (isCharacterConversation(conversation))
-      return this.find(promptId)?.id ?? resolveCharacterChatPromptId(this.db);
+      return this.find(promptId)?.id ?? findDefaultPromptId(this.db, 'character_chat');
     return requested === undefined ? promptId : requested;
   }
 
@@ -92,11 +92,11 @@ export class ChatPrompts {
    * empty.
    */
   private findDefaultSystemMessage(): string | null {
-    const systemPromptId = resolvePromptIdByLibraryId(this.db, CHAT_SYSTEM_PROMPT_LIBRARY_ID);
+    const ownPrompt = findCopy(listPromptChoices(this.db, 'chat'), DEFAULT_LIBRARY_PROMPTS.chat);
     const ownMessage = this.db
       .select({ content: messagesTable.content })
       .from(messagesTable)
-      .where(and(eq(messagesTable.promptId, systemPromptId ?? ''), eq(messagesTable.role, 'system')))
+      .where(and(eq(messagesTable.promptId, ownPrompt?.id ?? ''), eq(messagesTable.role, 'system')))
       .orderBy(asc(messagesTable.position))
       .get();
     if (ownMessage?.content.trim()) return ownMessage.content;
@@ -104,7 +104,7 @@ export class ChatPrompts {
     const standard = this.db
       .select({ content })
       .from(libraryMessagesTable)
-      .where(and(eq(promptLibraryId, CHAT_SYSTEM_PROMPT_LIBRARY_ID), eq(role, 'system')))
+      .where(and(eq(promptLibraryId, DEFAULT_LIBRARY_PROMPTS.chat), eq(role, 'system')))
       .orderBy(asc(position))
       .get();
     return standard?.content || null;

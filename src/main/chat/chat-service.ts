@@ -25,8 +25,8 @@ import {
 } from './character-chats';
 import { ChatPrompts } from './chat-prompts';
 import { copyConversation } from './copy-conversation';
+import { findDefaultPromptId } from './default-prompts';
 import { ChatForks } from './forks';
-import { resolveCharacterChatPromptId } from './library-prompts';
 import { listToolInvocations } from './list-tool-invocations';
 import { deleteFromMessage, editMessageInPlace } from './message-edits';
 import { ChatSearchIndex } from './search-index';
@@ -96,7 +96,7 @@ export class ChatService {
         novelId,
         kind,
         characterLoreEntryId: character ? character.id : null,
-        promptId: isCharacter ? resolveCharacterChatPromptId(this.db) : promptId,
+        promptId: isCharacter ? findDefaultPromptId(this.db, 'character_chat') : promptId,
         providerConnectionId: modelConfig?.connectionId,
         modelId: modelConfig?.modelId,
         title: character ? buildCharacterConversationTitle(character.name) : input.title,

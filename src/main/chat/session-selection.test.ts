@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
+import { DEFAULT_LIBRARY_PROMPTS } from '#shared/prompts/default-prompt';
 import { createTestDatabase } from '../../../test/support/database';
 import type { LlmProvidersModel } from '../llm/connections';
 import { ModelAvailabilityModel } from '../llm/stored-models';
@@ -31,7 +31,8 @@ const noSelection = { promptId: null, modelConfig: null, reasoningEffort: null }
 function addPrompt(id: string, libraryPromptId?: string) {
   const { db } = handles;
   if (libraryPromptId) {
-    db.insert(promptLibraryTable).values({ id: libraryPromptId, libraryId: id, name: id }).run();
+    const library = { id: libraryPromptId, libraryId: libraryPromptId, name: id };
+    db.insert(promptLibraryTable).values(library).onConflictDoNothing().run();
   }
   db.insert(promptsTable).values({ id, name: id, type: 'chat', libraryPromptId }).run();
 }
@@ -43,7 +44,8 @@ test('without prompts and models nothing is selected and no event is sent', asyn
 
 test('a prompt or model that is no longer available is replaced by the default, with one event', async () => {
   addPrompt('z');
-  addPrompt('standard', CHAT_SYSTEM_PROMPT_LIBRARY_ID);
+  addPrompt('standard', DEFAULT_LIBRARY_PROMPTS.chat);
+  addPrompt('standard (Copy)', DEFAULT_LIBRARY_PROMPTS.chat);
   connect('one', 'a');
   connect('two', 'b');
   const modelConfig = { connectionId: 'two', modelId: 'b' };

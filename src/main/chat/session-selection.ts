@@ -1,12 +1,11 @@
-import { desc, eq } from 'drizzle-orm';
 import { defaultModelOf } from '#shared/models/settings';
+import { findDefaultPrompt } from '#shared/prompts/default-prompt';
 import type { ChatSessionSelection } from '#shared/records/chat';
-import { CHAT_SYSTEM_PROMPT_LIBRARY_ID } from '#shared/records/chat-defaults';
 import type { ModelConfig, ProviderConnection, ProviderModelAvailability } from '#shared/records/models';
 import type { LlmProvidersModel } from '../llm/connections';
 import type { ModelAvailabilityModel } from '../llm/stored-models';
 import type { Database } from '../storage/database';
-import { promptsTable } from '../storage/schema';
+import { listPromptChoices } from './default-prompts';
 
 interface Collaborators {
   llmProvidersModel: LlmProvidersModel;
@@ -16,7 +15,7 @@ interface Collaborators {
 
 /** The prompts and models that the writer can choose now. */
 interface Choices {
-  prompts: { id: string; libraryPromptId: string | null }[];
+  prompts: ReturnType<typeof listPromptChoices>;
   connections: ProviderConnection[];
   enabledModels: ProviderModelAvailability[];
 }
@@ -80,15 +79,8 @@ export class ChatSessionSelectionStore {
 
   private readChoices(): Choices {
     const { llmProvidersModel, modelAvailabilityModel } = this.collaborators;
-    const { id, libraryPromptId, type, name } = promptsTable;
-    const prompts = this.db
-      .select({ id, libraryPromptId })
-      .from(promptsTable)
-      .where(eq(type, 'chat'))
-      .orderBy(desc(name))
-      .all();
     return {
-      prompts,
+      prompts: listPromptChoices(this.db, 'chat'),
       connections: llmProvidersModel.list(),
       enabledModels: modelAvailabilityModel.list().filter(({ enabled }) => enabled),
     };
@@ -101,10 +93,8 @@ function keyOf(selection: ChatSessionSelection | null): string {
   return JSON.stringify(values.map((value) => value ?? null));
 }
 
-function defaultPromptId({ prompts }: Choices): string | null {
-  const standard = prompts.find(({ libraryPromptId }) => libraryPromptId === CHAT_SYSTEM_PROMPT_LIBRARY_ID);
-  return (standard ?? prompts[0])?.id ?? null;
-}
+const defaultPromptId = ({ prompts }: Choices): string | null =>
+  findDefaultPrompt(prompts, 'chat')?.id ?? null;
 
 function isPromptAvailable(choices: Choices, promptId: string | null): boolean {
   if (promptId === null) return defaultPromptId(choices) === null;

@@ -1,3 +1,4 @@
+import { oldestFirst } from '#shared/prompts/default-prompt';
 import { findByReference, findIncluded } from '#shared/prompts/includes';
 import type { Prompt, PromptInput } from '#shared/records/prompts';
 import { optionsOf, settingsOf } from './input-settings';
@@ -13,9 +14,7 @@ export function collectPromptInputs(
   prompts: readonly PromptWithInputs[] = [],
 ): PromptInput[] {
   // The program includes the oldest of several components that an include could mean.
-  const components = prompts
-    .filter(({ type }) => type === 'component')
-    .sort((one, other) => (one.createdAt + one.id < other.createdAt + other.id ? -1 : 1));
+  const components = oldestFirst(prompts.filter(({ type }) => type === 'component'));
   const included = findIncluded(prompt, (reference) => findByReference(components, reference));
   const inputs = new Map<string, PromptInput>();
   for (const part of [prompt, ...included.values()])

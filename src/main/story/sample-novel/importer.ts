@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
+import { findCopy } from '#shared/prompts/default-prompt';
 import type { Database } from '../../storage/database';
 import { novelsTable, promptsTable } from '../../storage/schema';
 import type { LoreMentionService } from '../lore-mentions';
@@ -69,16 +70,12 @@ export class SampleNovelImporter {
   private findPrompts({ scenes }: SampleBundle): Map<string, string> {
     const beats = scenes.flatMap(({ blocks }) => blocks.filter((block) => block.kind === 'beat'));
     const libraryPromptIds = new Set(beats.map(({ metadata }) => metadata.promptLibraryId));
-    return new Map(Array.from(libraryPromptIds, (id) => [id, this.resolvePromptIdByLibraryId(id)]));
-  }
-
-  private resolvePromptIdByLibraryId(libraryPromptId: string): string {
-    const prompt = this.db
-      .select({ id: promptsTable.id })
-      .from(promptsTable)
-      .where(eq(promptsTable.libraryPromptId, libraryPromptId))
-      .get();
-    if (prompt) return prompt.id;
-    throw new Error(`Missing prompt library id "${libraryPromptId}" required by sample content.`);
+    const prompts = this.db.select().from(promptsTable).all();
+    const resolvePromptId = (libraryPromptId: string): string => {
+      const copy = findCopy(prompts, libraryPromptId);
+      if (copy) return copy.id;
+      throw new Error(`Missing prompt library id "${libraryPromptId}" required by sample content.`);
+    };
+    return new Map(Array.from(libraryPromptIds, (id) => [id, resolvePromptId(id)]));
   }
 }

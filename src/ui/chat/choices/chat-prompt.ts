@@ -1,23 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
+import { findDefaultPrompt } from '#shared/prompts/default-prompt';
 import type { ChatConversation } from '#shared/records/chat';
-import {
-  CHARACTER_CHAT_PROMPT_LIBRARY_ID,
-  CHAT_SYSTEM_PROMPT_LIBRARY_ID,
-} from '#shared/records/chat-defaults';
-import type { Prompt } from '#shared/records/prompts';
 import { bridge } from '../../kit/bridge';
 import { useWholeList } from '../../kit/records/whole-list';
-
-const standardPrompts = {
-  chat: CHAT_SYSTEM_PROMPT_LIBRARY_ID,
-  character_chat: CHARACTER_CHAT_PROMPT_LIBRARY_ID,
-};
-const byName = { sort: { field: 'name', order: 'ASC' } } as const;
-
-function defaultOf(prompts: Prompt[], type: keyof typeof standardPrompts): Prompt | undefined {
-  const ofType = prompts.filter((prompt) => prompt.type === type);
-  return ofType.find(({ libraryPromptId }) => libraryPromptId === standardPrompts[type]) ?? ofType[0];
-}
+import { byName } from '../../prompts/use-prompts';
 
 /**
  * The prompt of a chat, and all others that can be chosen. `sessionPromptId` is the writer's last choice in any chat.
@@ -42,7 +28,7 @@ export function useChatPrompt(
   const isMissing = type === 'chat' && isSuccess && !ownPrompt && unlistedPrompt === null;
 
   const lastChosen = all.find((prompt) => prompt.id === sessionPromptId && prompt.type === 'chat');
-  const usualPrompt = (type === 'chat' ? lastChosen : undefined) ?? defaultOf(all, type);
+  const usualPrompt = (type === 'chat' ? lastChosen : undefined) ?? findDefaultPrompt(all, type);
   return {
     prompts,
     isLoading,

@@ -1,10 +1,9 @@
 import { useEffect, useMemo } from 'react';
 import { useNotify } from 'react-admin';
+import { findDefaultPrompt } from '#shared/prompts/default-prompt';
 import { useWholeList } from '../../kit/records/whole-list';
 import { collectPromptInputs } from '../../prompts/collect-inputs';
 import { byName } from '../../prompts/use-prompts';
-
-const DEFAULT_PROMPT = 'General Prose Generation';
 
 /** The deleted prompts that the writer has been told about. One notice is enough for all beats. */
 const reported = new Set<string>();
@@ -21,8 +20,7 @@ export function useBeatPrompt(chosenId: string | null) {
     reported.add(goneId);
     notify('editor.beatBlock.promptRemovedSelectAnother', { type: 'warning' });
   }, [goneId, notify]);
-  const defaultPrompt = prompts.find(({ name }) => name === DEFAULT_PROMPT) ?? prompts[0];
-  const prompt = chosenPrompt ?? defaultPrompt ?? null;
+  const prompt = chosenPrompt ?? findDefaultPrompt(prompts, 'scene_beat_completion') ?? null;
   const inputs = useMemo(() => collectPromptInputs(prompt, all), [prompt, all]);
   return { prompts, prompt, inputs, isLoading };
 }
