@@ -63,6 +63,33 @@ test('choosing the same prompt again keeps what was entered for it', async () =>
   expect(await chosen()).toEqual(['800 words']);
 });
 
+test('the editor of a beat’s prompt stays with it, whatever name and type the prompt gets', async () => {
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  const { id, name, type } = prompts.find((prompt) => prompt.name === 'General Prose Generation')!;
+  const other = await call<Prompt>('prompts.create', { name: 'A first prompt', type });
+  onTestFinished(async () => {
+    await call('prompts.update', id, { name, type });
+    await call('prompts.delete', other.id);
+  });
+  await open(beat('named'));
+  await page.locator('.scene button[aria-label="Open Prompt Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Tweak and Preview)').click();
+  await page.locator('[role=dialog] button::-p-text(Edit)').click();
+  const rename = async (typed: string, expected: string) => {
+    await page.keyboard.type(typed);
+    await page.waitForSelector(`.scene button::-p-text(${expected})`);
+    expect((await call<Prompt>('prompts.getOne', id)).name).toBe(expected);
+  };
+  await page.locator('[role=dialog] [aria-label="Prompt name"]').click();
+  await page.keyboard.press('End');
+  await rename(' of', `${name} of`);
+  await rename(' mine', `${name} of mine`);
+  await call('prompts.update', id, { type: 'chat' });
+  await page.waitForSelector('.scene button::-p-text(A first prompt)');
+  await page.keyboard.type('!');
+  await expect.poll(async () => (await call<Prompt>('prompts.getOne', id)).name).toBe(`${name} of mine!`);
+});
+
 test('a beat that was folded when the novel opened can be used as soon as it is unfolded', async () => {
   const scene = await open({ ...beat('folded'), attrs: { id: 'folded', collapsed: true } });
   await click('Show');

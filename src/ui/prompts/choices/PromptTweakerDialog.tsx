@@ -40,10 +40,11 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
   const { open, tab, prompt } = props;
   const translate = useTexts();
   const text = useTexts('prompts.tweakerDialog');
-  const [isEditing, setEditing] = useState(false);
+  /** The edited prompt. When its type changes, the beat gets another one. */
+  const [editedId, setEditedId] = useState<string | null>(null);
   const title = text('generateText_title');
   const close = () => {
-    setEditing(false);
+    setEditedId(null);
     props.onClose();
   };
   return (
@@ -56,8 +57,8 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
       slotProps={{ paper: { sx: { height: '80vh' } } }}
     >
       <Box sx={{ display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: 2, pl: 3, pr: 2, py: 2 }}>
-        {isEditing ? (
-          <Button startIcon={<ArrowBack />} onClick={() => setEditing(false)} sx={{ mr: 'auto' }}>
+        {editedId ? (
+          <Button startIcon={<ArrowBack />} onClick={() => setEditedId(null)} sx={{ mr: 'auto' }}>
             {text('backToTweak_action_command')}
           </Button>
         ) : (
@@ -72,7 +73,7 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
                 value={tab}
                 onChange={props.onTab}
               />
-              <Button variant="outlined" disabled={!prompt} onClick={() => setEditing(true)}>
+              <Button variant="outlined" disabled={!prompt} onClick={() => setEditedId(prompt!.id)}>
                 {text('edit_action_command')}
               </Button>
             </Box>
@@ -83,15 +84,15 @@ export function PromptTweakerDialog(props: PromptTweakerDialogProps) {
         </IconButton>
       </Box>
       <DialogContent dividers>
-        {isEditing && prompt ? (
-          <PromptEditor promptId={prompt.id} onDeleted={close} />
+        {editedId ? (
+          <PromptEditor promptId={editedId} onDeleted={close} />
         ) : tab === 'tweak' ? (
           <Tweak {...props} />
         ) : (
           <Preview {...props} />
         )}
       </DialogContent>
-      {!isEditing && <TweakerFooter {...props} />}
+      {!editedId && <TweakerFooter {...props} />}
     </Dialog>
   );
 }
