@@ -6,7 +6,6 @@ type Copy = Stored & Pick<Prompt, 'libraryPromptId'>;
 /** The library prompt of each type that is used unless the writer chooses another one. */
 export const DEFAULT_LIBRARY_PROMPTS = {
   scene_beat_completion: 'prompt_lib_general_prose_generation',
-  text_enhancement: 'prompt_lib_rewrite',
   dialogue_line: 'prompt_lib_dialogue_line_default',
   chat: 'prompt_lib_chat_system_default',
   character_chat: 'prompt_lib_chat_character_default',

@@ -19,7 +19,7 @@ export function RewriteDialog({ request, start, closeDialog }: RewriteDialogProp
   const [instruction, setInstruction] = useState('');
   const [isSubmitting, setSubmitting] = useState(false);
   const { mode, scope } = request;
-  const promptId = chosenId ?? defaultRewritePrompt(prompts ?? [])?.id ?? '';
+  const promptId = chosenId ?? defaultRewritePrompt(prompts ?? [], mode)?.id ?? '';
   const isMissing = mode === 'custom' && !instruction.trim();
   const submit = async () => {
     setSubmitting(true);

@@ -4,6 +4,7 @@ import type { Prompt } from '#shared/records/prompts';
 import { paragraph } from '../../../../test/support/small-novel';
 import { readPassage, rewriteSceneSegments } from './passages';
 import { mapRewriteInputs } from './rewrite-inputs';
+import { defaultRewritePrompt } from './rewrite-prompts';
 
 const block = (type: string, words: string, attrs = {}) => ({
   type,
@@ -64,4 +65,23 @@ test.each([
   const prompt = { id: 'prompt', name: 'Rewrite', inputs, messages: [] } as unknown as Prompt;
   const request = { source: 'source', instruction: ' shorter ', scope: 'selection' } as const;
   expect(Object.values(mapRewriteInputs(prompt, [prompt], request))).toEqual(values);
+});
+
+test.each([
+  ['make_longer', ['correct', 'rewrite copy', 'own', 'expand', 'rewrite'], 'rewrite'],
+  ['make_longer', ['correct', 'own', 'expand', 'shorten'], 'expand'],
+  ['make_shorter', ['correct', 'own', 'expand', 'shorten'], 'shorten'],
+  ['custom', ['correct', 'own', 'expand', 'shorten'], 'own'],
+  ['make_longer', ['correct', 'shorten'], undefined],
+] as const)('without a choice, "%s" with the prompts %j asks %s', (mode, ids, expected) => {
+  const libraryPromptIds: Record<string, string | null> = {
+    own: null,
+    rewrite: 'prompt_lib_rewrite',
+    'rewrite copy': 'prompt_lib_rewrite',
+  };
+  const prompts = ids.map((id) => {
+    const { [id]: libraryPromptId = `prompt_lib_rewrite_${id}` } = libraryPromptIds;
+    return { id, libraryPromptId, createdAt: '2026-05-01' } as Prompt;
+  });
+  expect(defaultRewritePrompt(prompts, mode)?.id).toBe(expected);
 });

@@ -71,10 +71,11 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (editor.isDestroyed) return false;
     const spellcheckSettings = preferences?.spellcheckSettings ?? null;
     const rewriting = prompts.filter(({ type }) => type === 'text_enhancement');
-    const prompt = rewriting.find(({ id }) => id === promptId) ?? defaultRewritePrompt(rewriting);
+    const prompt =
+      rewriting.find(({ id }) => id === promptId) ?? defaultRewritePrompt(rewriting, request.mode);
     const { doc, selection: marked } = editor.state;
     const selection = withoutOuterBlanks(doc, marked);
-    if (!prompt) return refuse('errors.unavailableNoPrompt');
+    if (!prompt) return refuse(rewriting.length ? 'errors.noSuitablePrompt' : 'errors.unavailableNoPrompt');
     if (isBusy(key)) return refuse('disabledAtWork');
     const passages = request.scope === 'scene' ? rewriteSceneSegments(doc) : [selection];
     const first = {
