@@ -12,7 +12,7 @@ test('a mocked language answers from its override until the overrides are cleare
   const novels = { getList: async () => ({ data: [{ id: 'checked' }, { id: 'plain' }], total: 2 }) };
   const novelPreferences = {
     get: async (id: string) => ({
-      data: { spellcheckSettings: { englishNgramRulesEnabled: id === 'checked', level: 'picky' } },
+      data: { spellcheckSettings: { englishNgramRulesEnabled: id === 'checked' } },
     }),
     save,
   };
@@ -44,7 +44,7 @@ test('a mocked language answers from its override until the overrides are cleare
   expect(await textCheck.removeLanguageAssets(en)).toMatchObject({ data: { affectedNovelIds: ['checked'] } });
   expect(save).toHaveBeenCalledExactlyOnceWith({
     novelId: 'checked',
-    spellcheckSettings: { englishNgramRulesEnabled: false, level: 'picky' },
+    spellcheckSettings: { englishNgramRulesEnabled: false },
   });
   expect(phases).toEqual(['idle', 'ready', 'idle']);
 

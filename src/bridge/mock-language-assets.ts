@@ -147,10 +147,7 @@ async function turnOffNgramRules({ novels, novelPreferences }: Pick<Bridge, 'nov
   for (const { id: novelId } of data) {
     const settings = (await novelPreferences.get(novelId)).data?.spellcheckSettings;
     if (settings?.englishNgramRulesEnabled !== true) continue;
-    await novelPreferences.save({
-      novelId,
-      spellcheckSettings: { ...settings, englishNgramRulesEnabled: false },
-    });
+    await novelPreferences.save({ novelId, spellcheckSettings: { englishNgramRulesEnabled: false } });
     affected.push(novelId);
   }
   return affected;

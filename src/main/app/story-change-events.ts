@@ -59,11 +59,13 @@ export class StoryChangeEvents {
       const { record, novelId, seriesId } = group[0]!;
       const summary = summarize(group);
       switch (record) {
-        // Check settings only lead to new checks. For the others, `broadcastModelChanges` sends the events.
-        case 'check_settings':
+        // `broadcastModelChanges` sends the events for these.
         case 'connection':
         case 'model_overrides':
         case 'model_availability':
+          break;
+        case 'check_settings':
+          broadcast(channels.novelPreferences.onChange, undefined);
           break;
         case 'history':
           broadcast(channels.undoHistory.onChange, undefined);

@@ -27,8 +27,18 @@ test('an update changes only the given settings', () => {
     novelId: 'novel',
     outlineSidebarOpen: false,
     exportSettings: { includedSectionColors: [] },
+    spellcheckSettings: { learntWords: ['Weir', 'Ostrevek'], autocorrect: { quotes: { typedInput: true } } },
   });
-  preferences.upsert({ novelId: 'novel', formatSettings: { textSize: 'lg' }, dialogueLineSettings: null });
+  preferences.upsert({
+    novelId: 'novel',
+    formatSettings: { textSize: 'lg' },
+    dialogueLineSettings: null,
+    spellcheckSettings: {
+      autocorrect: { quotes: { pastedText: true } },
+      learntWords: ['weir', 'Zorvath'],
+      forgottenWords: ['Ostrevek'],
+    },
+  });
   expect(preferences.getForNovel('novel')).toMatchObject({
     rememberViewPosition: true,
     outlineSidebarOpen: false,
@@ -36,7 +46,11 @@ test('an update changes only the given settings', () => {
     exportSettings: { includedSectionColors: [] },
     dialogueLineSettings: { promptId: null },
     autoSummarySettings: { mode: 'off' },
-    spellcheckSettings: { locales: ['en-US'] },
+    spellcheckSettings: {
+      locales: ['en-US'],
+      customWords: ['Weir', 'Zorvath'],
+      autocorrect: { quotes: { typedInput: true, pastedText: true } },
+    },
     floaterSettings: null,
   });
   const incomplete = { novelId: 'novel', rememberViewPosition: false, autoSummarySettings: { mode: 'off' } };

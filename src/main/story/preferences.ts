@@ -11,10 +11,10 @@ import {
   NovelPreferences,
   NovelPreferencesInput,
 } from '#shared/records/preferences';
-import type { SpellcheckSettings } from '#shared/records/textcheck';
+import { SpellcheckSettings } from '#shared/records/textcheck';
 import { offeredSpellcheckLocales } from '#shared/textcheck/locales';
 import { defaultChecksFor } from '#shared/textcheck/novel-language';
-import { normalizeSpellcheckSettings } from '#shared/textcheck/settings';
+import { changeSpellcheckSettings, normalizeSpellcheckSettings } from '#shared/textcheck/settings';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import { prepared, type Value } from '../storage/prepared';
@@ -48,6 +48,11 @@ export class NovelPreferencesModel {
   upsert(input: NovelPreferencesInput): NovelPreferences {
     const { novelId, rememberViewPosition, outlineSidebarOpen, ...settings } =
       NovelPreferencesInput.parse(input);
+    if (settings.spellcheckSettings) {
+      const stored = this.getForNovel(novelId)?.spellcheckSettings;
+      const checks = changeSpellcheckSettings(stored, settings.spellcheckSettings);
+      settings.spellcheckSettings = SpellcheckSettings.parse(checks);
+    }
     const changedFields = settingsFields.filter((field) => settings[field] !== undefined);
     const changed = {
       rememberViewPosition,
@@ -86,7 +91,6 @@ export class NovelPreferencesModel {
     this.upsert({
       novelId,
       spellcheckSettings: {
-        ...settings,
         locales: isDeepStrictEqual(settings.locales, before.locales) ? locales : settings.locales,
         quoteStyle: settings.quoteStyle === before.quoteStyle ? quoteStyle : settings.quoteStyle,
       },
@@ -105,9 +109,8 @@ export class NovelPreferencesModel {
         .all()
         .map((row) => ({ novelId: row.novelId, settings: readSpellcheckSettings(row) }))
         .filter(({ settings }) => settings.englishNgramRulesEnabled);
-      for (const { novelId, settings } of checked) {
-        this.upsert({ novelId, spellcheckSettings: { ...settings, englishNgramRulesEnabled: false } });
-      }
+      for (const { novelId } of checked)
+        this.upsert({ novelId, spellcheckSettings: { englishNgramRulesEnabled: false } });
       return checked.map(({ novelId }) => novelId);
     });
   }

@@ -8,7 +8,7 @@ import type {
 } from '../records/novels';
 import type { NovelPreferences, NovelPreferencesInput } from '../records/preferences';
 import type { Series, SeriesInput, SeriesPatch } from '../records/series';
-import { area, type One, records, requestWith } from './define';
+import { area, type One, push, records, requestWith } from './define';
 
 export type NovelExportReply =
   | { success: true; filePath: string }
@@ -37,4 +37,6 @@ export const novelViewPositions = area('novel-view-positions', {
 export const novelPreferences = area('novel-preferences', {
   get: requestWith<string, One<NovelPreferences | null>>(),
   save: requestWith<NovelPreferencesInput, One<NovelPreferences>>(),
+  /** The settings of the writing checks have changed. */
+  onChange: push<undefined>('novel-preferences:changed'),
 });

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { SpellcheckSettings } from './textcheck';
+import { SpellcheckSettings, type SpellcheckSettingsChange } from './textcheck';
 
 export const AutoSummarySettings = z.object({
   mode: z.enum(['off', 'regenerate', 'update', 'smart']),
@@ -68,7 +68,7 @@ export const NovelPreferencesInput = z.object({
   outlineSidebarOpen: z.boolean().optional(),
   formatSettings: z.custom<NovelFormatSettings | null>().optional(),
   autoSummarySettings: AutoSummarySettings.nullish(),
-  spellcheckSettings: SpellcheckSettings.nullish(),
+  spellcheckSettings: z.custom<SpellcheckSettingsChange | null>().optional(),
   exportSettings: ExportSettings.nullish(),
   dialogueLineSettings: DialogueLineSettings.nullish(),
   floaterSettings: FloaterSettings.nullish(),
@@ -78,6 +78,7 @@ export type NovelPreferencesInput = z.input<typeof NovelPreferencesInput>;
 export const NovelPreferences = z.object({
   ...NovelPreferencesInput.shape,
   rememberViewPosition: z.boolean(),
+  spellcheckSettings: SpellcheckSettings.nullish(),
   createdAt: z.string().optional(),
   updatedAt: z.string().optional(),
 });

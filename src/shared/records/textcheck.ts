@@ -62,6 +62,18 @@ export const SpellcheckSettings = z.object({
 });
 export type SpellcheckSettings = z.infer<typeof SpellcheckSettings>;
 
+type PartOf<Settings> = Settings extends readonly unknown[]
+  ? Settings
+  : Settings extends object
+    ? { [Name in keyof Settings]?: PartOf<Settings[Name]> }
+    : Settings;
+
+/** Only what the writer has changed, since another window may have changed the rest. */
+export type SpellcheckSettingsChange = PartOf<SpellcheckSettings> & {
+  learntWords?: readonly string[];
+  forgottenWords?: readonly string[];
+};
+
 export function defaultSpellcheckSettings(locales: readonly string[] = ['en-US']): SpellcheckSettings {
   return SpellcheckSettings.parse({ locales: [...locales] });
 }

@@ -1,4 +1,8 @@
-import { defaultSpellcheckSettings, SpellcheckSettings } from '../records/textcheck';
+import {
+  defaultSpellcheckSettings,
+  SpellcheckSettings,
+  type SpellcheckSettingsChange,
+} from '../records/textcheck';
 
 interface Locales {
   defaultLocales?: readonly string[];
@@ -23,6 +27,27 @@ export function normalizeSpellcheckSettings(
   settings.locales = allowed(stored.locales, allowedLocales) ?? defaults.locales;
   return settings as SpellcheckSettings;
 }
+
+/** Applies a change to stored settings. A word that is known in other letter case is not learnt again. */
+export function changeSpellcheckSettings(
+  stored: unknown,
+  { learntWords = [], forgottenWords = [], ...changes }: SpellcheckSettingsChange,
+): SpellcheckSettings {
+  const changed = withChanges(normalizeSpellcheckSettings(stored), changes) as SpellcheckSettings;
+  const kept = changed.customWords.filter((word) => !forgottenWords.includes(word));
+  const known = new Set(kept.map((word) => word.toLowerCase()));
+  const learnt = cleanTexts(learntWords).filter((word) => !known.has(word.toLowerCase()));
+  return { ...changed, customWords: [...kept, ...learnt] };
+}
+
+function withChanges(value: unknown, change: unknown): unknown {
+  if (!isRecord(value) || !isRecord(change)) return change;
+  const changed = Object.entries(change).map(([name, part]) => [name, withChanges(value[name], part)]);
+  return { ...value, ...Object.fromEntries(changed) };
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Keeps the allowed locales. An empty list stays empty, but one that becomes empty here counts as missing. */
 function allowed(locales: unknown, allowedLocales?: Iterable<string>): string[] | undefined {

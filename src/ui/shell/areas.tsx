@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
 import { matchPath } from 'react-router';
 import { part } from '../kit/frame/lazy-parts';
-import { PromptChangeRefresher } from '../kit/records/refreshers';
+import { PreferencesChangeRefresher, PromptChangeRefresher } from '../kit/records/refreshers';
 import { NovelList } from '../novels/list/NovelList';
 import { novelSettingsTabs } from '../novels/settings/tabs';
 
@@ -90,6 +90,7 @@ export const pageExtras: ComponentType[] = [
   part(() => import('./updates/UpdateNotice'), 'UpdateNotice'),
   part(() => import('../models/ModelChangeRefresher'), 'ModelChangeRefresher'),
   PromptChangeRefresher,
+  PreferencesChangeRefresher,
   part(() => import('../textcheck/WritingCheckCard'), 'WritingCheckCard'),
   part(() => import('../textcheck/FieldRechecks'), 'FieldRechecks'),
   part(() => import('../textcheck/language-data/LanguageAssetProgressPanel'), 'LanguageAssetProgressPanel'),

@@ -59,6 +59,7 @@ export class TextChecker {
   private readonly changesDuringChecks = new Set<Mapping>();
   /** Findings that the writer has ignored. An answer that was already on its way may still contain them. */
   private readonly ignored: GrammarFinding[] = [];
+  /** Words that the writer has just learnt, until the program has stored them. */
   private readonly learnedWords = new Set<string>();
 
   constructor(
@@ -96,21 +97,24 @@ export class TextChecker {
     reading.end(isPresent ? result : undefined);
   }
 
-  /**
-   * Hides an ignored finding or learnt words at once. Running checks are ignored, because they do not know of the
-   * change yet.
-   */
+  /** Hides an ignored finding or learnt words at once. */
   forget({ words = [], finding }: { words?: readonly string[]; finding?: GrammarFinding }) {
-    this.checkNumber += 1;
-    if (this.isChecking) this.isDue = true;
+    this.ignoreRunningCheck();
     if (finding) this.ignored.push(finding);
     for (const word of words) this.learnedWords.add(word);
     this.mark(this.known.words, this.known.findings);
   }
 
-  unlearn(words: readonly string[]) {
+  /** Leaves learnt words to the checks again. The writer may remove them from the vocabulary. */
+  endLearning(words: readonly string[]) {
+    this.ignoreRunningCheck();
     for (const word of words) this.learnedWords.delete(word);
-    this.checkSoon();
+  }
+
+  /** Repeats a running check, which does not know of a change yet. */
+  private ignoreRunningCheck() {
+    this.checkNumber += 1;
+    if (this.isChecking) this.isDue = true;
   }
 
   /** All known findings, including hidden ones that return when an undo restores their words. */

@@ -1,12 +1,12 @@
 import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import type { NovelPreferences, NovelPreferencesInput } from '#shared/records/preferences';
+import { changeSpellcheckSettings } from '#shared/textcheck/settings';
 import { bridge } from '../bridge';
-import { change, shownOf, useChanges } from './pending-changes';
+import { change, useChanges } from './pending-changes';
 
 /** The changed preferences. Fields that are left out keep their stored values. */
-type PreferencesChange = Omit<NovelPreferencesInput, 'novelId'>;
-type Change = PreferencesChange | ((current: NovelPreferences | null) => PreferencesChange);
+type Change = Omit<NovelPreferencesInput, 'novelId'>;
 
 const name = 'novelPreferences';
 
@@ -19,15 +19,20 @@ export const preferencesQuery = (novelId: string | null | undefined) =>
 export async function saveNovelPreferences(
   client: QueryClient,
   novelId: string,
-  wanted: Change,
+  fields: Change,
 ): Promise<void> {
-  const { queryKey, queryFn } = preferencesQuery(novelId);
-  const cached = client.getQueryData(queryKey);
-  const read = cached === undefined ? await client.fetchQuery({ queryKey, queryFn }) : cached;
-  const fields = wanted instanceof Function ? wanted(shownOf([name, novelId], read)) : wanted;
-  // A novel without stored preferences gets the program's default.
-  const show = (preferences: NovelPreferences | null) =>
-    ({ rememberViewPosition: true, ...preferences, ...fields, novelId }) as NovelPreferences;
+  const { spellcheckSettings: changedChecks, ...others } = fields;
+  const show = (preferences: NovelPreferences | null) => {
+    const checks = preferences?.spellcheckSettings;
+    return {
+      // A novel without stored preferences gets the program's default.
+      rememberViewPosition: true,
+      ...preferences,
+      ...others,
+      spellcheckSettings: changedChecks ? changeSpellcheckSettings(checks, changedChecks) : checks,
+      novelId,
+    } as NovelPreferences;
+  };
   await change(client, [name, novelId], show, () => bridge.novelPreferences.save({ ...fields, novelId }));
 }
 
@@ -35,14 +40,14 @@ export async function saveNovelPreferences(
  * The preferences of a novel, shared by all screens:
  *
  *     const { preferences, save } = useNovelPreferences(novelId);
- *     await save((current) => ({ formatSettings: { ...current?.formatSettings, textSize: 'lg' } }));
+ *     await save({ outlineSidebarOpen: false });
  */
 export function useNovelPreferences(novelId: string | null | undefined) {
   const client = useQueryClient();
   const select = useChanges<NovelPreferences | null>(name, novelId);
   const query = useQuery({ ...preferencesQuery(novelId), enabled: Boolean(novelId), select });
   const save = useCallback(
-    (wanted: Change) => saveNovelPreferences(client, novelId!, wanted),
+    (fields: Change) => saveNovelPreferences(client, novelId!, fields),
     [client, novelId],
   );
   const { data: preferences = null, isLoading, error, refetch } = query;

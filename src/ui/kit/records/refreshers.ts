@@ -103,6 +103,16 @@ export function PromptChangeRefresher() {
   return null;
 }
 
+/** Reads the settings of the writing checks again. They are also changed in the windows of chats. */
+export function PreferencesChangeRefresher() {
+  const client = useQueryClient();
+  useEffect(
+    () => bridge.novelPreferences.onChange(() => void readAgain(client, { queryKey: ['novelPreferences'] })),
+    [client],
+  );
+  return null;
+}
+
 const burstPause = 150;
 
 /**

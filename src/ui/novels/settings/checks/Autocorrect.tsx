@@ -39,12 +39,10 @@ export function Autocorrect({
   const { texts, contexts } = kinds[marks];
   const switches = switchesOf(settings, marks);
   const canCorrect = isAvailable(settings, marks);
-  const set = (context: AutocorrectContext, isOn: boolean) =>
-    change((current) => {
-      const next = { ...switchesOf(current, marks), [context]: isOn };
-      if (marks === 'dashes') return { dashAutocorrect: next as SpellcheckSettings['dashAutocorrect'] };
-      return { autocorrect: { ...current.autocorrect, [marks]: next } };
-    });
+  const set = (context: AutocorrectContext, isOn: boolean) => {
+    const changed = { [context]: isOn };
+    change(marks === 'dashes' ? { dashAutocorrect: changed } : { autocorrect: { [marks]: changed } });
+  };
   return (
     <>
       <IconButton

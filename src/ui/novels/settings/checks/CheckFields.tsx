@@ -131,15 +131,13 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
   const [typed, setTyped] = useState<string | null>(null);
   const isValid = (value: string) => Number(value) >= least && Number(value) <= most;
   const hasError = typed !== null && typed !== '' && !isValid(typed);
-  const set = (part: Partial<typeof tooLongSentence>) =>
-    change((current) => ({ tooLongSentence: { ...current.tooLongSentence, ...part } }));
   return (
     <Anchor name="too-long-sentence">
       <SettingSwitch
         texts="tooLongSentenceEnabled"
         info="tooLongSentence"
         checked={tooLongSentence.enabled}
-        onChange={(enabled) => set({ enabled })}
+        onChange={(enabled) => change({ tooLongSentence: { enabled } })}
       />
       <TextField
         // `&&` is needed to override the margin that the theme gives labelled fields.
@@ -156,7 +154,7 @@ export function SentenceLength({ settings: { tooLongSentence }, change }: Checks
         onChange={({ target: { value } }) => {
           if (!/^\d*$/.test(value)) return;
           setTyped(value);
-          if (isValid(value)) set({ maxWords: Number(value) });
+          if (isValid(value)) change({ tooLongSentence: { maxWords: Number(value) } });
         }}
         onBlur={() => setTyped(null)}
         slotProps={{ htmlInput: { inputMode: 'numeric', min: least, max: most } }}

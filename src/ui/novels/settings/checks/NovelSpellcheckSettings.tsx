@@ -1,6 +1,5 @@
 import { Box, Button, Stack } from '@mui/material';
 import { useParams, useSearchParams } from 'react-router';
-import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { useTexts } from '../../../i18n/use-texts';
 import { TagsInput } from '../../../kit/fields/TagsInput';
 import { useLink } from '../../../kit/link';
@@ -32,7 +31,8 @@ function Choices({ novelId }: { novelId: string }) {
   const language = useLocaleChoice(checks);
   const manageFiles = useLink('/settings?focus=language-files');
   const soughtRule = useSearchParams()[0].get('focusRule');
-  const isUkrainian = checks.settings.locales[0] === 'uk-UA';
+  const { customWords, locales } = checks.settings;
+  const isUkrainian = locales[0] === 'uk-UA';
   const english = (
     <SettingsGroup
       key="english"
@@ -100,9 +100,14 @@ function Choices({ novelId }: { novelId: string }) {
           {isUkrainian ? [ukrainian, english] : [english, ukrainian]}
           <SettingsGroup title={text('vocabularyHeader')} help={text('customWordsHelp')}>
             <TagsInput
-              value={checks.settings.customWords}
+              value={customWords}
               placeholder={text('addWords')}
-              onChange={(words) => checks.change(withWords(checks.settings.customWords, words))}
+              onChange={(words) =>
+                checks.change({
+                  learntWords: words.filter((word) => !customWords.includes(word)),
+                  forgottenWords: customWords.filter((word) => !words.includes(word)),
+                })
+              }
             />
           </SettingsGroup>
         </Stack>
@@ -114,11 +119,3 @@ function Choices({ novelId }: { novelId: string }) {
 
 /** Whether a link leads to the group for English. Only one linked rule is in another group. */
 const isEnglishRule = (anchor: string | null) => anchor !== null && anchor !== 'too-long-sentence';
-
-/** Applies only the words that were added or removed, since a text may have added others in the meantime. */
-const withWords =
-  (before: readonly string[], after: readonly string[]) =>
-  ({ customWords }: SpellcheckSettings) => {
-    const kept = customWords.filter((word) => after.includes(word) || !before.includes(word));
-    return { customWords: [...new Set([...kept, ...after.filter((word) => !before.includes(word))])] };
-  };
