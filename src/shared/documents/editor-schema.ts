@@ -113,7 +113,9 @@ export function requireEditorDocument(value: unknown, editor: EditorKind): Edito
   try {
     editorSchemas[editor].nodeFromJSON(document).check();
   } catch (error) {
-    throw new Error(`The editor cannot open this document: ${(error as Error).message.slice(0, 300)}`);
+    // The reason quotes the text. A model may read it, and must not see what the writer hides.
+    const reason = (error as Error).message.replace(/"(?:\\.|[^"\\])*"/g, '"…"');
+    throw new Error(`The editor cannot open this document: ${reason.slice(0, 300)}`);
   }
   return document;
 }

@@ -46,6 +46,11 @@ test.each([
   ['an unknown mark', doc({ type: 'paragraph', content: [{ ...text, marks: [{ type: 'link' }] }] }), /link/],
   ['an empty word', doc({ type: 'paragraph', content: [{ type: 'text', text: '' }] }), /Empty text/],
   ['a title that is none', doc({ ...section, attrs: { title: {} } }), /title/],
+  [
+    'a section in a beat',
+    doc({ ...beat, content: [section] }),
+    /node beat: <collapsible\(paragraph\("…"\)\)>$/,
+  ],
   ['children that are none', doc({ type: 'paragraph', content: 'Ann' }), /cannot open/],
 ])('%s is not stored', (_, value, reason) => {
   expect(() => requireEditorDocument(value, 'scene')).toThrow(reason);

@@ -12,8 +12,9 @@ const name = z.string().min(1, 'Name is required');
 
 function findLoreField(call: ToolCall, id: string): LoreField | null {
   const field = call.loreFields.getOne(id);
-  if (field) assertInActiveScope(call, field, 'Lore field');
-  return field && fieldForAi(field, call);
+  if (field?.state !== 'active') return null;
+  assertInActiveScope(call, field, 'Lore field');
+  return fieldForAi(field, call);
 }
 
 export function requireLoreField(call: ToolCall, id: string): LoreField {
