@@ -340,6 +340,14 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<part s New><beat t><p a>Go.</p><p e>Now.</p></beat><quote q><p b>Snow.</p></quote><h c 2>Night falls</h></part>',
     '<part s New><beat t><p a>Go on.</p><p e>Now.</p></beat><quote q><p b>Snow.</p><p d>Sun.</p></quote><h c 2>Night fell</h></part>',
   ],
+  [
+    'a remark in a removed paragraph within the section that the other author has put around it',
+    '<p a>It rained.</p><p b>She ran.</p>',
+    '<p a>It rained.</p>',
+    '<p a>It rained.</p><part s><p b>She ran. Why?</p></part>',
+    '<p a>It rained.</p><part s><p>Why?</p></part>',
+    false,
+  ],
 ])('a merge of blocks contains %s', (_, known, own, theirs, together, isWhole = true) => {
   const text = new Transform(tagged(own));
   expect(threeWayMerge(text, tagged(known), tagged(theirs))).toBe(isWhole);

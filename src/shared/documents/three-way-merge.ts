@@ -227,7 +227,12 @@ class Merge {
     const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !other.written[0]?.path;
     const isTaken = author === 'other author' && others.some(hasFilledBlock);
     if (!isTaken && !others.some(hasDeletedBlock)) return edit;
-    const path = [...known[blockStart]!.path!];
+    // The author may have put the block into a section meanwhile, such as one that is hidden from models.
+    const { tokens } = author === 'writer' ? this.own : this.theirs;
+    const idOf = ({ path }: Token): unknown => path?.at(-1)?.attrs.id;
+    const id = idOf(known[blockStart]!);
+    const present = tokens.find((token) => id && idOf(token) === id) ?? known[blockStart]!;
+    const path = [...present.path!];
     const { type, attrs } = path.pop()!;
     const block = {
       ...known[blockStart]!,
