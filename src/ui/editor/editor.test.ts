@@ -931,6 +931,17 @@ describe('sections', () => {
       color: 'red',
     });
   });
+
+  test('are followed by a pasted one that is hidden from models', async () => {
+    const copy =
+      '<div data-pm-slice="0 0 []" data-type="collapsible" data-hide-from-ai="true"><p>secret</p></div>';
+    await openWithCaret(shown('op^en', 'two'), 'below');
+    await paste(copy);
+    expect(await outline()).toBe('{open|two}|[secret^]|below');
+    await press('Control+z');
+    await paste(`<p>one</p>${copy}<blockquote>${copy}</blockquote><p>three</p>`);
+    expect(await outline()).toBe('{op|one|three|^en|two}|[secret]|[secret]|below');
+  });
 });
 
 describe('the slash menu', () => {
