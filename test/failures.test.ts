@@ -7,8 +7,11 @@ import {
   ANSWER_TRUNCATED,
   CONNECTION_LOST,
   forwardsTo,
+  loadedWith,
   NOT_A_MODEL_SERVER,
+  requestTooLong,
   ServiceError,
+  TOO_MANY_CALLS,
   UNKNOWN_FORMAT,
 } from '../src/main/llm/errors/service-error';
 import { ALL_DISABLED, NO_CONNECTIONS } from '../src/main/llm/missing-settings';
@@ -34,6 +37,8 @@ test('every failure of a model has a translated message', () => {
       UNKNOWN_FORMAT,
       ANSWER_TOO_LONG,
       forwardsTo('http://localhost'),
+      `${requestTooLong('5000')} ${loadedWith(4096)}`,
+      TOO_MANY_CALLS,
     ].map((words) => new ServiceError(words)),
   ];
   const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];

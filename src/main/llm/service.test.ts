@@ -651,7 +651,12 @@ test.each<CompletionOpts>([{}, { reasoningEffort: 'high' }])(
     models.loaded.load('model-a', 4096);
     const { error } = await run(opts, {}, [{ role: 'user', content: 'word '.repeat(5011) }]);
     expect(error?.message).toBe(
-      'The request has 5011 tokens, but LM Studio has loaded the model with a context length of 4096. Load it there again with a larger one.',
+      'The request has 5011 tokens, which is too many. LM Studio has loaded the model with a context length of 4096. Load it there again with a larger one.',
+    );
+    models.setting.play = () => ({ text: 'Once upon', stopReason: 'contextLengthReached' });
+    const { error: end } = await run();
+    expect(end?.message).toMatch(
+      /^The answer was cut off at the limit of the model. LM Studio has .* of 4096/,
     );
     expect(models.loaded.contextOf('model-a')).toBe(4096);
     expect(connections.getById(id)?.lastStatus).toBe('connected');

@@ -142,7 +142,7 @@ export class LmStudioLine {
     }
     if (answer.unreadableCall)
       this.tell(channelId, { type: 'toolCallGenerationFailed', error: describeError(answer.unreadableCall) });
-    const stopReason = this.cancelled.has(channelId) ? 'userStopped' : 'eosFound';
+    const stopReason = this.cancelled.has(channelId) ? 'userStopped' : (answer.stopReason ?? 'eosFound');
     const stats = {
       stopReason,
       promptTokensCount: 7,

@@ -14,6 +14,8 @@ export interface Answer {
   calls?: { name: string; arguments: object }[];
   /** The reason why LM Studio cannot read a tool call that the model has written. */
   unreadableCall?: string;
+  /** The reason that LM Studio gives for the end of the answer. */
+  stopReason?: string;
   /** The error with which the service refuses the request. */
   refusal?: { status: number; message: string };
 }

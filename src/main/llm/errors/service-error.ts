@@ -27,6 +27,9 @@ export const GOING_IN_CIRCLES =
 export const TOO_MANY_CALLS =
   'The model has called tools a thousand times, so its reply was ended. What it has changed stands. Retry goes on from there.';
 export const ANSWER_TRUNCATED = 'The answer was cut off at the limit of the model.';
+export const requestTooLong = (tokens: string) => `The request has ${tokens} tokens, which is too many.`;
+export const loadedWith = (contextLength: string | number) =>
+  `LM Studio has loaded the model with a context length of ${contextLength}. Load it there again with a larger one.`;
 
 /** The error for a stream that ended early. Without any event it was no answer of a model at all. */
 export const incompleteStream = (hasBegun: boolean) =>

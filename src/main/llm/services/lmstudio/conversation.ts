@@ -7,7 +7,13 @@ import {
   rawFunctionTool,
 } from '@lmstudio/sdk';
 import { toError } from '#shared/errors';
-import { ANSWER_TRUNCATED, IncompleteAnswerError, parseJson, ServiceError } from '../../errors/service-error';
+import {
+  ANSWER_TRUNCATED,
+  IncompleteAnswerError,
+  loadedWith,
+  parseJson,
+  ServiceError,
+} from '../../errors/service-error';
 import type { ToolSchema } from '../../generation';
 import type { Run } from '../client';
 import { maxTokensOf } from '../max-tokens';
@@ -54,7 +60,7 @@ export async function runConversation(model: LLM, run: Run, signal: AbortSignal)
     },
   );
   const fault = last && unfinished[last.stats.stopReason];
-  if (fault) throw fault();
+  if (fault) throw fault(last!);
   if (invalidCall && !last?.nonReasoningContent.trim())
     throw new IncompleteAnswerError(
       `The model has called a tool in a way that nobody can read: ${invalidCall}`,
@@ -99,12 +105,13 @@ function endTurn({ stats, modelInfo, reasoningContent, nonReasoningContent }: Pr
   });
 }
 
-const unfinished: { [Reason in LLMPredictionStopReason]?: () => Error } = {
+const unfinished: { [Reason in LLMPredictionStopReason]?: (result: PredictionResult) => Error } = {
   userStopped: () => new IncompleteAnswerError('The answer was stopped in LM Studio.'),
   modelUnloaded: () => new ServiceError('The model has been unloaded while it was writing.'),
   failed: () => new ServiceError('LM Studio has failed to complete the answer.'),
   maxPredictedTokensReached: () => new IncompleteAnswerError(ANSWER_TRUNCATED),
-  contextLengthReached: () => new IncompleteAnswerError(ANSWER_TRUNCATED),
+  contextLengthReached: ({ modelInfo }) =>
+    new IncompleteAnswerError(`${ANSWER_TRUNCATED} ${loadedWith(modelInfo.contextLength)}`),
 };
 
 function predictionConfig(run: Run) {

@@ -4,7 +4,9 @@ import {
   ANSWER_TOO_LONG,
   CONNECTION_LOST,
   IncompleteAnswerError,
+  loadedWith,
   NOT_A_MODEL_SERVER,
+  requestTooLong,
   ServiceError,
   UNKNOWN_FORMAT,
 } from '../../errors/service-error';
@@ -26,11 +28,9 @@ export const isUnloaded = (error: unknown) => /unloaded|instance reference/i.tes
 export function toLmStudioError(error: unknown): unknown {
   const { message } = toError(error);
   const [raw = message] = collectErrorProperty(error, 'lmstudioRawError');
-  const [isExceeded, needed, length] = CONTEXT_EXCEEDED.exec(raw) ?? [];
-  if (isExceeded)
-    return new IncompleteAnswerError(
-      `The request has ${needed} tokens, but LM Studio has loaded the model with a context length of ${length}. Load it there again with a larger one.`,
-    );
+  const [, tokens, contextLength] = CONTEXT_EXCEEDED.exec(raw) ?? [];
+  if (tokens && contextLength)
+    return new IncompleteAnswerError(`${requestTooLong(tokens)} ${loadedWith(contextLength)}`);
   if (error instanceof ServiceError || /timeout/i.test(message)) return error;
   // Network errors get the same form as in all other clients.
   if (error instanceof Error && 'syscall' in error) return new TypeError('fetch failed', { cause: error });
