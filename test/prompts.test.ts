@@ -266,7 +266,7 @@ test('a double click on "Clone model" makes one copy', async () => {
   expect((await stored()).models).toHaveLength(2);
 });
 
-test('a comma typed in a number of a model is its decimal point', async () => {
+test('a comma in a number of a model is its decimal point, or separates the thousands of a whole number', async () => {
   const connection = await call<{ id: string }>('llmProviders.create', { providerKey: 'ollama' });
   await call('promptModels.create', { promptId: prompt.id, name: 'Warm', connectionId: connection.id });
   await click('Models');
@@ -274,6 +274,10 @@ test('a comma typed in a number of a model is its decimal point', async () => {
   await page.locator('input[aria-label=Temperature]:enabled').click();
   await page.keyboard.type('0,7');
   await savedAs(({ models }) => models?.[0]?.settings.temperature?.value === 0.7);
+  await page.locator('label::-p-text(Max Tokens)').click();
+  await page.locator('input[aria-label="Max Tokens"]:enabled').click();
+  await page.keyboard.type('4,000');
+  await savedAs(({ models }) => models?.[0]?.settings.maxTokens?.value === 4000);
 });
 
 test('an empty name is refused with a message, and the old one is kept', async () => {

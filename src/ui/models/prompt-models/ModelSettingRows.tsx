@@ -1,6 +1,6 @@
 import ExpandMore from '@mui/icons-material/ExpandMore';
 import { Box, Button, Collapse, FormControlLabel, Switch, TextField, Typography } from '@mui/material';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type InputEvent, type ReactNode, useState } from 'react';
 import type { PromptModel } from '#shared/records/prompts';
 import { useTexts } from '../../i18n/use-texts';
 import { useTextWithDefault } from '../../kit/fields/text-with-default';
@@ -101,7 +101,7 @@ function SettingRow({
           text.onBlur();
           focusHandlers.onBlur();
         }}
-        onKeyDown={typePointForComma}
+        onBeforeInput={(event) => insertNumber(event, field)}
         size="small"
         type="number"
         disabled={!isEnabled}
@@ -114,11 +114,15 @@ function SettingRow({
   );
 }
 
-/** A comma is the decimal sign in Ukrainian. On an English system the browser drops it, and 0,7 would become 7. */
-function typePointForComma(event: KeyboardEvent) {
-  if (event.key !== ',') return;
+/**
+ * A comma is the decimal sign in Ukrainian. On an English system the browser drops it, and 0,7 would become 7. In a whole
+ * number, commas and points only separate the thousands.
+ */
+function insertNumber(event: InputEvent<HTMLDivElement>, { isInteger }: SamplingParameterField) {
+  const number = event.data.replace(/[.,]/g, isInteger ? '' : '.');
+  if (number === event.data) return;
   event.preventDefault();
-  document.execCommand('insertText', false, '.');
+  document.execCommand('insertText', false, number);
 }
 
 interface RowProps {
