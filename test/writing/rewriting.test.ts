@@ -695,6 +695,23 @@ async function rewriteNote(lastButton = 'Apply', records: 'notes' | 'loreEntries
   return note;
 }
 
+test('the list of jobs names the connection of a rewriting and of the summary that follows it', async () => {
+  const { id: connectionId } = await call<{ id: string }>('llmProviders.create', models.connection('openai'));
+  const model = { connectionId, modelId: 'model-c' };
+  const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
+  const { id: promptId } = prompts.find(({ name }) => name === 'Rewrite')!;
+  await call('promptModels.create', { promptId, ...model });
+  await open(paragraph('It was late and cold.', 'a'));
+  await letSummariesFollow('regenerate', model);
+  await rewriteScene();
+  await rewriteButton('Apply').click();
+  await page.locator('[data-testid=app-state-indicator]').click();
+  for (const type of ['scene_rewrite_generation', 'scene_summary_generation'])
+    await page.waitForSelector(`[data-ai-job-type=${type}][data-ai-job-provider-model="OpenAI / model-c"]`);
+  await page.keyboard.press('Escape');
+  await call('llmProviders.remove', connectionId);
+});
+
 test('the rewrite of a note is one undo step', async () => {
   const note = await rewriteNote();
   await rewriteButton('Apply').click();

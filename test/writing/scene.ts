@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect } from 'vitest';
 import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import type { ModelConfig } from '#shared/records/models';
 import type { Prompt } from '#shared/records/prompts';
 import type { Act, Scene } from '#shared/records/structure';
 import {
@@ -116,10 +117,13 @@ export const rewriteButton = (name: string) =>
   page.locator(`[data-testid=scene-rewrite-panel] button::-p-text(${name})`);
 
 /** Turns on automatic summaries, which are written again after each accepted text. */
-export const letSummariesFollow = async (mode: 'regenerate' | 'smart' = 'regenerate') => {
+export const letSummariesFollow = async (
+  mode: 'regenerate' | 'smart' = 'regenerate',
+  model: ModelConfig | null = null,
+) => {
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
   const { id } = prompts.find(({ type }) => type === 'scene_summarization')!;
-  const prompt = { regeneratePromptId: id, updatePromptId: id, model: null };
+  const prompt = { regeneratePromptId: id, updatePromptId: id, model };
   const autoSummarySettings = { ...prompt, mode, includeRewriteApply: true };
   await call('novelPreferences.save', { novelId: await openNovelId(), autoSummarySettings });
 };

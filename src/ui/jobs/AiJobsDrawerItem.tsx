@@ -3,6 +3,8 @@ import type { Theme } from '@mui/material/styles';
 import { useLocale } from 'react-admin';
 import { useTexts } from '../i18n/use-texts';
 import { workingDot } from '../models/AiStatusButton';
+import { connectionLabel } from '../models/model-options';
+import { useModels } from '../models/use-models';
 import type { AiJobView } from './job';
 import {
   canJumpToJobSource,
@@ -31,7 +33,10 @@ export function AiJobsDrawerItem(props: AiJobsDrawerItemProps) {
   const action = useTexts('ai.jobs.drawer.actions');
   const { status, source, queuePosition, errorMessage } = job;
   const color = jobStatusColor[status];
-  const names = [job.providerLabel, job.modelLabel].filter(Boolean).join(' / ');
+  // A summary or a rewriting knows only the id of its connection.
+  const connection = useModels().connections.find(({ id }) => id === job.providerConnectionId);
+  const providerLabel = job.providerLabel ?? (connection && connectionLabel(connection));
+  const names = [providerLabel, job.modelLabel].filter(Boolean).join(' / ');
   const model = names || job.providerConnectionId || field('providerModelUnknown');
   return (
     <Paper

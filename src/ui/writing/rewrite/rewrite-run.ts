@@ -66,7 +66,6 @@ export function rewrite(options: RewriteOptions): TextRun {
         }),
         source: { ...describeTarget(options).source, label, novelId, segmentIndex, segmentCount },
         modelSelectionForQueue: modelSelection,
-        providerLabel: modelSelection?.connectionId,
         modelLabel: model?.name?.trim() || modelSelection?.modelId,
       });
       return () => void cancelAiJob(jobId);

@@ -17,7 +17,6 @@ export async function summarize({ payload, novelId, label, model }: SummaryOptio
     payload: { ...payload, ...(model && { model }) },
     source: { kind: 'scene_summary', label, novelId, sceneId },
     modelSelectionForQueue: model,
-    providerLabel: model?.connectionId,
     modelLabel: model?.modelId,
   });
   if (!answer || !(await bridge.scenes.getOne(sceneId)).data) return null;
