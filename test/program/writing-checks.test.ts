@@ -16,7 +16,7 @@ import texts from '../../src/ui/i18n/locales/en/novels.json';
 import { delayRequest } from '../support/delayed-requests';
 import { startProgram } from '../support/program';
 import { paragraph } from '../support/small-novel';
-import { deferred, eventually } from '../support/waiting';
+import { deferred, eventually, patience } from '../support/waiting';
 
 /** The running program, with the real engine for the writing checks. */
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -275,6 +275,39 @@ test('the card of a finding links to the setting of its rule, and switching that
   });
   await openNovel(novelId, ids[0]!);
   await untilMarked();
+});
+
+test('the window of a chat and the main window keep what the other has changed in the writing checks', async () => {
+  const { novelId } = await writeNovel(paragraph('The fog lifts.'));
+  const { data } = (await program.call('chat.createConversation', { novelId, title: 'Plot' })) as {
+    data: { conversation: { id: string } };
+  };
+  const { id: conversationId } = data.conversation;
+  await program.go(`/novels/${novelId}/settings/spellcheck`);
+  await program.call('chat.openDetached', { conversationId });
+  const chat = (await program.windows()).find((page) => page.url().includes(conversationId))!;
+  chat.setDefaultTimeout(patience);
+  const word = '.MuiChip-root ::-p-text(Ostrevek)';
+  const question = '[role=textbox][aria-label="Ask about your story…"]';
+  await chat.locator(question).click();
+  await chat.keyboard.type(`Ostrevek ${'rises and '.repeat(20)} falls.`);
+  await chat.locator('.spellcheck-misspelled').click();
+  await chat.locator(inCard('type-action')).click();
+  await program.page.waitForSelector(word);
+  await program.page.locator('label::-p-text(Plain English suggestions)').click();
+
+  await chat.locator('.grammar-check-finding ::-p-text(falls)').click();
+  await chat.locator(inCard('settings')).click();
+  await chat.locator('[role=dialog] label:has(:checked)::-p-text(Plain English suggestions)').wait();
+  await chat.locator('[role=dialog] label::-p-text(Double hyphens as dashes)').click();
+  await program.page.waitForSelector('label:has(:checked)::-p-text(Double hyphens as dashes)');
+  await program.page.waitForSelector(word);
+  await chat.locator('[role=dialog] .MuiChip-root svg').click();
+  await program.page.waitForSelector(word, { hidden: true });
+  await chat.keyboard.press('Escape');
+  await chat.waitForSelector('.spellcheck-misspelled::-p-text(Ostrevek)');
+  await chat.waitForSelector(`${question}:focus`);
+  await program.call('chat.closeDetached', { conversationId });
 });
 
 test('a learnt word is not marked again by a check that started before it was stored', async () => {

@@ -60,6 +60,7 @@ export interface PageEvents {
   'tamberlyn:clearSceneSelections': { sourceSceneId: string | null };
   'tamberlyn:textEnhancementRequested': RewriteRequest;
   'tamberlyn:open-llm-providers-dialog': undefined;
+  'tamberlyn:open-check-settings-dialog': undefined;
   'chat:pending-merge': undefined;
 }
 

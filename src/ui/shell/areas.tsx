@@ -3,6 +3,7 @@ import { matchPath } from 'react-router';
 import { part } from '../kit/frame/lazy-parts';
 import { PreferencesChangeRefresher, PromptChangeRefresher } from '../kit/records/refreshers';
 import { NovelList } from '../novels/list/NovelList';
+import { CheckSettingsDialog } from '../novels/settings/checks/CheckSettingsDialog';
 import { novelSettingsTabs } from '../novels/settings/tabs';
 
 /** The screens, panels, dialogs and providers that each area of the program adds to the frame. */
@@ -23,7 +24,15 @@ export const novelPages: { list: ComponentType; create?: ComponentType; show: Co
   show: part(() => import('./NovelRecordPage'), 'NovelRecordPage'),
 };
 
-const chatWindow = part(() => import('../chat/window/DetachedChatWindowPage'), 'DetachedChatWindowPage');
+const DetachedChatWindowPage = part(
+  () => import('../chat/window/DetachedChatWindowPage'),
+  'DetachedChatWindowPage',
+);
+const ChatWindow = () => (
+  <DetachedChatWindowPage>
+    <CheckSettingsDialog />
+  </DetachedChatWindowPage>
+);
 
 /** All other screens. Those below `/novels/:novelId/` belong to the open novel and get its bar, sidebar and history. */
 export const screens: Screen[] = [
@@ -68,8 +77,8 @@ export const screens: Screen[] = [
     screen: part(() => import('../chat/lists/NovelChatsPage'), 'NovelChatsPage'),
   },
   { path: '/stopped', screen: part(() => import('./StoppedPage'), 'StoppedPage'), isBare: true },
-  { path: '/chat-window/:novelId/:conversationId', screen: chatWindow, isBare: true },
-  { path: '/chat-window/:conversationId', screen: chatWindow, isBare: true },
+  { path: '/chat-window/:novelId/:conversationId', screen: ChatWindow, isBare: true },
+  { path: '/chat-window/:conversationId', screen: ChatWindow, isBare: true },
 ];
 
 export const isOfNovel = ({ path, isBare }: Screen) => !isBare && path.startsWith('/novels/:novelId/');

@@ -1,16 +1,17 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useRef, useState } from 'react';
 import { useNotify } from 'react-admin';
-import { useNavigate } from 'react-router';
+import { parsePath, useNavigate } from 'react-router';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { DecoratedGrammarFinding } from '../editor/grammar-marks';
 import { isPassiveUiSync, useEditorEvent, useEditorTransactionListener } from '../editor/transactions';
 import { useTexts } from '../i18n/use-texts';
 import { bridge } from '../kit/bridge';
 import { messageOf } from '../kit/errors';
+import { useIsChatWindow } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { useStore } from '../kit/store';
-import { useWindowListeners } from '../kit/window-events';
+import { announce, useWindowListeners } from '../kit/window-events';
 import { changeAll, findAlike } from './change-all';
 import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
 import { type OpenFinding, openCard } from './open-card';
@@ -104,7 +105,7 @@ function useClosingCard(
     keydown({ key }: KeyboardEvent) {
       const isInText = view.dom.contains(document.activeElement);
       if (key === 'Escape') openCard.set(null);
-      else if (key === 'Tab' && isInText) card.current?.querySelector('button')?.focus();
+      else if (key === 'Tab' && isInText) card.current?.querySelector<HTMLElement>('button:enabled')?.focus();
       else if (key === 'Enter' && isInText && isSelected) applyFirst();
       else return false;
       return true;
@@ -137,6 +138,7 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   const navigate = useNavigate();
   const notify = useNotify();
   const client = useQueryClient();
+  const isChatWindow = useIsChatWindow();
   const [isIgnoring, setIgnoring] = useState(false);
   const { novelId, surface } = checker.context;
   const text = useTexts('editor.writingChecks.popover.actions');
@@ -162,7 +164,11 @@ function useActions({ checker, item }: OpenFinding): WritingCheckPopoverAction[]
   };
   const openSettings = () => {
     openCard.set(null);
-    navigate(spellcheckSettingsPath(novelId!, item.type === 'spelling' ? null : item.finding.ruleId));
+    const path = spellcheckSettingsPath(novelId!, item.type === 'spelling' ? null : item.finding.ruleId);
+    if (!isChatWindow) return navigate(path);
+    // The setting of the rule is found by its name in the address.
+    navigate({ search: parsePath(path).search }, { replace: true });
+    announce('tamberlyn:open-check-settings-dialog');
   };
 
   const actions: WritingCheckPopoverAction[] = [];

@@ -1,4 +1,5 @@
 import { Box, GlobalStyles, Typography } from '@mui/material';
+import type { ReactNode } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import {
@@ -16,8 +17,8 @@ import { ChatThread } from '../thread/ChatThread';
 import { ChatWindowBar } from './ChatWindowBar';
 import { useChatWindow } from './use-chat-window';
 
-/** The page of a window that shows a single chat. */
-export const DetachedChatWindowPage = () => (
+/** The page of a window that shows a single chat, with the dialogs that other areas add. */
+export const DetachedChatWindowPage = ({ children }: { children: ReactNode }) => (
   <NovelEditorProvider>
     <LoreChangeRefresher />
     <NoteChangeRefresher />
@@ -32,6 +33,7 @@ export const DetachedChatWindowPage = () => (
         <ChatSearchProvider>
           <DetachedChatWindow />
         </ChatSearchProvider>
+        {children}
       </SavingStatusProvider>
     </Box>
   </NovelEditorProvider>

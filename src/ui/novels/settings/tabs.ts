@@ -5,6 +5,11 @@ import LabelOutlined from '@mui/icons-material/LabelOutlined';
 import Spellcheck from '@mui/icons-material/Spellcheck';
 import { part } from '../../kit/frame/lazy-parts';
 
+export const CheckSettings = part(
+  () => import('./checks/NovelSpellcheckSettings'),
+  'NovelSpellcheckSettings',
+);
+
 /** The tabs of a novel's settings, in their order. */
 export const novelSettingsTabs = [
   {
@@ -23,7 +28,7 @@ export const novelSettingsTabs = [
     path: 'spellcheck',
     label: 'editor.novelEditor.appBar.spellcheckQuickAccess',
     icon: Spellcheck,
-    screen: part(() => import('./checks/NovelSpellcheckSettings'), 'NovelSpellcheckSettings'),
+    screen: CheckSettings,
   },
   {
     path: 'labels',

@@ -1,9 +1,10 @@
 import { Chip, Divider, Menu, MenuItem, Typography } from '@mui/material';
 import { useState } from 'react';
-import { useLocation, useNavigate } from 'react-router';
+import { useNavigate } from 'react-router';
 import { useTexts } from '../../i18n/use-texts';
 import { SideMenuItem } from '../../kit/lists/SideMenuItem';
 import { useSideMenus } from '../../kit/lists/side-menus';
+import { useIsChatWindow } from '../../kit/open-novel-id';
 import { PromptCollectionDialog } from '../prompt-collection';
 import { closeOnSelect, modelItems, promptModelItems } from './model-items';
 import type { PromptSelectorProps } from './PromptSelector';
@@ -80,10 +81,10 @@ export function PromptMenu(props: SelectorMenuProps) {
   );
 }
 
-/** Opens the collection of prompts. The window of a chat has no other pages, so there it opens in a dialog. */
+/** Opens the collection of prompts, in the window of a chat as a dialog. */
 function usePromptCollection() {
   const navigate = useNavigate();
-  const isChatWindow = useLocation().pathname.startsWith('/chat-window');
+  const isChatWindow = useIsChatWindow();
   const [isOpen, setOpen] = useState(false);
   return {
     open: () => (isChatWindow ? setOpen(true) : navigate('/prompts')),

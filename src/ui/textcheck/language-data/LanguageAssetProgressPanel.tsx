@@ -1,11 +1,11 @@
 import { Button } from '@mui/material';
 import { useState } from 'react';
-import { useLocation } from 'react-router';
 import type { LanguageAssetInstallStatus } from '#shared/records/textcheck';
 import { useTexts } from '../../i18n/use-texts';
 import { bridge } from '../../kit/bridge';
 import { formatBytes } from '../../kit/format-bytes';
 import { CornerNotice, ProgressNotice } from '../../kit/notices/CornerNotice';
+import { useIsChatWindow } from '../../kit/open-novel-id';
 import { useLanguageAssets } from './language-assets';
 import { languageFileSentence } from './language-files';
 
@@ -13,7 +13,7 @@ import { languageFileSentence } from './language-files';
 export function LanguageAssetProgressPanel() {
   const translate = useTexts();
   const { status, isBusy } = useLanguageAssets();
-  const isChatWindow = useLocation().pathname.startsWith('/chat-window');
+  const isChatWindow = useIsChatWindow();
   const { phase, progress } = status;
   const [dismissed, setDismissed] = useState<LanguageAssetInstallStatus | null>(null);
   const text = useTexts('system.languageAssets');

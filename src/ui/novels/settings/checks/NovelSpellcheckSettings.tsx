@@ -3,6 +3,7 @@ import { useParams, useSearchParams } from 'react-router';
 import { useTexts } from '../../../i18n/use-texts';
 import { TagsInput } from '../../../kit/fields/TagsInput';
 import { useLink } from '../../../kit/link';
+import { useIsChatWindow } from '../../../kit/open-novel-id';
 import { useCheckSettings } from '../../../textcheck/check-settings';
 import { useLanguageAssetInfo } from '../../../textcheck/language-data/language-assets';
 import { useLocaleChoice } from '../../../textcheck/locale-choice';
@@ -30,6 +31,7 @@ function Choices({ novelId }: { novelId: string }) {
   const checks = useCheckSettings(novelId);
   const language = useLocaleChoice(checks);
   const manageFiles = useLink('/settings?focus=language-files');
+  const isChatWindow = useIsChatWindow();
   const soughtRule = useSearchParams()[0].get('focusRule');
   const { customWords, locales } = checks.settings;
   const isUkrainian = locales[0] === 'uk-UA';
@@ -68,9 +70,11 @@ function Choices({ novelId }: { novelId: string }) {
   );
   return (
     <>
-      <Button variant="outlined" size="small" {...manageFiles} sx={{ alignSelf: 'flex-start' }}>
-        {text('manageLanguageFiles')}
-      </Button>
+      {!isChatWindow && (
+        <Button variant="outlined" size="small" {...manageFiles} sx={{ alignSelf: 'flex-start' }}>
+          {text('manageLanguageFiles')}
+        </Button>
+      )}
       <Box
         sx={{
           display: 'grid',
