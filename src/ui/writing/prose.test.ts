@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { docToPlainText } from '#shared/documents/index';
 import { resolveNovelSpellcheckSettings } from '../textcheck/spellcheck-settings';
-import { proseReader, withoutOpenPhrase } from './prose';
+import { readEmphasis, withoutOpenPhrase } from './emphasis';
+import { proseReader } from './prose';
 
 const settings = resolveNovelSpellcheckSettings(null);
 settings.quoteStyle = 'angular';
@@ -49,9 +50,33 @@ test('signs that the writer uses in a passage stay as they are', () => {
 });
 
 test.each([
+  ['What the f***? You b*stard, f*** **you**.', 'What the f***? You b*stard, f*** [bold you].'],
+  ['*What the f***?* "F**k." *No*', '[italic What the f***?] "F**k." [italic No]'],
+  ['**Are you f***ing kidding, b*tch?**', '[bold Are you f***ing kidding, b*tch?]'],
+  ['abso*lutely* un*believ*able', 'abso[italic lutely] un[italic believ]able'],
+  ['***Run***, *it was **him***', '[italic bold Run], [italic it was ][italic bold him]'],
+  ['***No** more*', '[italic bold No][italic  more]'],
+  ['*not the *end* of it*', '[italic not the ]end[italic  of it]'],
+  ['2 * 3 * 4, \\*so\\*', '2 * 3 * 4, \\*so\\*'],
+])('in %j, only phrases are emphasized', (line, read) => {
+  const nodes = readEmphasis(line).map(({ text, marks }) =>
+    marks ? `[${marks.map(({ type }) => type).join(' ')} ${text}]` : text,
+  );
+  expect(nodes.join('')).toBe(read);
+});
+
+test('a line with thousands of asterisks is read', () => {
+  for (const part of ['*', '*a ', 'a* ', '**a* ', 'a*b**c '])
+    expect(readEmphasis(part.repeat(20_000)).length).toBeGreaterThan(0);
+});
+
+test.each([
   ['She was **', 'She was '],
   ['She was **very', 'She was '],
-  ['"*almost*', '"'],
+  ['"*almost*', '"*almost*'],
+  ['No. *What the f***?', 'No. '],
+  ['No. What the f**', 'No. What the f**'],
+  ['She was **very*', 'She was '],
   ['She was **very** sure', 'She was **very** sure'],
   ['Two * three', 'Two * three'],
   ['- a *boat*\n* a rope', '- a *boat*\n* a rope'],

@@ -1,12 +1,7 @@
-import {
-  childNodes,
-  type DocumentNode,
-  parseInlineMarkdown,
-  plainTextToDoc,
-  WRITTEN_DIVIDER,
-} from '#shared/documents/index';
+import { childNodes, type DocumentNode, plainTextToDoc, WRITTEN_DIVIDER } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import { applySmartPunctuation, buildTypographyConfig } from '../editor/smart-punctuation';
+import { readEmphasis } from './emphasis';
 
 /**
  * Creates a function that converts a model's prose to paragraphs, in the novel's own punctuation. Every line is a
@@ -42,17 +37,10 @@ function readMarkdown(paragraph: DocumentNode): DocumentNode {
     return {
       type: 'heading',
       attrs: { level: Math.min(marker.length, 3) },
-      content: parseInlineMarkdown(title),
+      content: readEmphasis(title),
     };
   return {
     ...paragraph,
-    content: inline.flatMap((node) => (node.text ? parseInlineMarkdown(node.text) : node)),
+    content: inline.flatMap((node) => (node.text ? readEmphasis(node.text) : node)),
   };
 }
-
-/**
- * Leaves out a last phrase in bold or italic type until more has arrived. Its signs would be shown as letters, and stay in the
- * text if the writer changes that meanwhile.
- */
-export const withoutOpenPhrase = (text: string): string =>
-  text.replace(/(?<![\p{L}\p{N}*])\*{1,3}(?:[^\s*][^*\n]{0,200})?\*{0,3}$/u, '');

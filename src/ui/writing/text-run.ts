@@ -28,7 +28,7 @@ import { focusText } from '../kit/keys/text-caret';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
 import { announce } from '../kit/window-events';
-import { withoutOpenPhrase } from './prose';
+import { withoutOpenPhrase } from './emphasis';
 import { addRun, removeRun, runAt, runsChanged } from './runs';
 
 export interface TextRunState {
