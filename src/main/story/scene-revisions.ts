@@ -247,15 +247,6 @@ export class SceneRevisionsModel extends RecordModel<
     this.storePresent(sceneId, options);
   }
 
-  /** The revision of the current text, if the text differs from the given revision. */
-  getCurrentUnless(sceneId: string, revisionId: unknown): KnownRevision | undefined {
-    const json = readSceneJson(this.db, sceneId);
-    if (json === undefined) return undefined;
-    const hash = storedContentHash(json);
-    const isSame = hash === this.revisionWithId(String(revisionId))?.contentHash;
-    return isSame ? undefined : revisionWithText(this.db, sceneId, hash);
-  }
-
   /** Whether the current revision has this text, perhaps with other paragraph ids. */
   isCurrent(sceneId: string, content: EditorDocument | null): boolean {
     const current = this.current(sceneId);

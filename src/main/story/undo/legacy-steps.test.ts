@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
@@ -8,14 +8,21 @@ import { openDatabase } from '../../storage/database';
 import { applyMigrations } from '../../storage/migrations';
 import { notesTable, undoHistoryTable } from '../../storage/schema';
 
-test('changes recorded by an old version without their rows can still be undone', async () => {
-  const migrations = resolve(import.meta.dirname, '../../../../resources/migrations');
+const migrations = resolve(import.meta.dirname, '../../../../resources/migrations');
+
+/** Opens a database as it was before the later migrations. */
+function openOldDatabase(version: number) {
   const folder = mkdtempSync(join(tmpdir(), 'old-history-'));
-  mkdirSync(join(folder, 'migrations'));
-  copyFileSync(join(migrations, '0001.sql'), join(folder, 'migrations', '0001.sql'));
-  const { db, sqlite } = openDatabase(':memory:');
-  applyMigrations(sqlite, join(folder, 'migrations'));
+  for (const name of readdirSync(migrations))
+    if (Number.parseInt(name, 10) <= version) copyFileSync(join(migrations, name), join(folder, name));
+  const handles = openDatabase(':memory:');
+  applyMigrations(handles.sqlite, folder);
   rmSync(folder, { recursive: true });
+  return handles;
+}
+
+test('changes recorded by an old version without their rows can still be undone', async () => {
+  const { db, sqlite } = openOldDatabase(1);
 
   const ann = {
     id: 'ann',
@@ -109,4 +116,25 @@ test('changes recorded by an old version without their rows can still be undone'
   const rename = undoHistory.list().find(({ actionType }) => actionType === 'act.rename');
   await undoHistory.undo({ id: rename!.id });
   expect(acts.getOne('act')?.title).toBe('One');
+});
+
+test('no redo is offered that an old version refused, or that would remove later words', () => {
+  const { db, sqlite } = openOldDatabase(9);
+  const [one, two, three] = [1, 2, 3].map((day) => `2026-01-0${day}T00:00:00.000Z`);
+  const undone = { createdAt: one, undoneAt: two };
+  const text = { entityType: 'scene', entityId: 'dawn', actionType: 'scene.content.revision' } as const;
+  const rename = { entityType: 'act', actionType: 'act.rename' } as const;
+  db.insert(undoHistoryTable)
+    .values([
+      { ...rename, entityId: 'a', ...undone, groupId: 'reply', invalidatedAt: three },
+      { ...rename, entityId: 'b', ...undone, groupId: 'reply' },
+      { ...rename, entityId: 'c', ...undone, groupId: 'other reply' },
+      { ...text, ...undone },
+      { ...text, createdAt: two },
+      { ...text, entityId: 'noon', ...undone },
+    ])
+    .run();
+  applyMigrations(sqlite, migrations);
+  const redoable = buildStory({ db }).undoHistory.list({ status: 'redo' });
+  expect(redoable.map(({ entityId }) => entityId).sort()).toEqual(['c', 'noon']);
 });

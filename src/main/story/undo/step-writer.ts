@@ -2,7 +2,6 @@ import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { dateOfChange } from '../../records/dates';
-import { same } from '../../records/patches';
 import type { Database } from '../../storage/database';
 import { notesTable } from '../../storage/schema';
 import { afterWriting, writeTogether } from '../../storage/slices';
@@ -146,19 +145,14 @@ export class StepWriter {
   }
 
   private writeSceneText(direction: UndoDirection, entry: UndoHistoryEntry): void {
-    const { sceneRevisions: revisions, scenes } = this.services;
-    const { entityId: id, before, after } = entry;
-    const other = direction === 'redo' && revisions.getCurrentUnless(id, before?.revisionId);
-    if (other) this.undoLog.rebase(entry, { revisionId: other.id });
-    scenes.restoreText(id, String((direction === 'undo' ? before : after)?.revisionId));
+    const state = direction === 'undo' ? entry.before : entry.after;
+    this.services.scenes.restoreText(entry.entityId, String(state?.revisionId));
   }
 
   private writeNoteText(direction: UndoDirection, entry: UndoHistoryEntry): void {
     const { entityId: id, before, after } = entry;
     const note = this.db.select().from(notesTable).where(eq(notesTable.id, id)).get();
     if (!note) return;
-    if (direction === 'redo' && !same(note.content, before?.content))
-      this.undoLog.rebase(entry, { content: note.content });
     const state = direction === 'undo' ? before : after;
     const content = (state?.content ?? null) as EditorDocument | null;
     this.db

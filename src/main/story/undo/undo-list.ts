@@ -43,6 +43,8 @@ const notIgnored = notInArray(sql`${history.actionType}`, ignoredActionTypes);
 /** Sorts entries of the same millisecond in the order in which they were recorded. */
 const rowid = sql`${history}.rowid`;
 export const newestFirst = [desc(history.createdAt), desc(rowid)];
+/** The order in which steps are undone. A redo does its step anew, which gives it a later date, but not a later place. */
+const latestDoneFirst = [desc(history.updatedAt), desc(rowid)];
 const latestUndoneFirst = [desc(history.undoneAt)];
 
 /** Actions that change a document. A later change of the same document is undone together with the earlier one. */
@@ -190,19 +192,30 @@ export class UndoList {
   }
 
   /**
-   * The entries of a group that were undone together with this one. A reply that is continued after an undo adds others to
-   * the group.
+   * The entry with those of its group that were undone together with it. A reply that is continued after an undo adds others
+   * to the group.
    */
-  listRedoableGroupRange({ groupId, createdAt, undoneAt }: UndoHistoryEntry): UndoHistoryEntry[] {
+  listRedoableGroupRange(entry: UndoHistoryEntry): UndoHistoryEntry[] {
+    const { groupId, createdAt, undoneAt } = entry;
+    if (!groupId) return [entry];
     const isOfSameUndo = and(gte(history.undoneAt, createdAt), lte(history.createdAt, undoneAt ?? createdAt));
-    return this.find(and(eq(history.groupId, groupId!), redoable, isOfSameUndo), latestUndoneFirst);
+    return this.find(and(eq(history.groupId, groupId), redoable, isOfSameUndo), latestUndoneFirst);
   }
 
-  hasInvalidatedGroupRedo(groupId: string): boolean {
-    return this.first(and(eq(history.groupId, groupId), isNotNull(history.invalidatedAt))) !== null;
+  /**
+   * Adds the changes of the same documents that were undone later. They were made before the given ones, which build on
+   * them.
+   */
+  withEarlierTexts(entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
+    const earlier = entries
+      .filter(isOfDocument)
+      .flatMap((entry) =>
+        this.find(and(inScope(entry), redoable, gt(history.undoneAt, entry.undoneAt!)), latestUndoneFirst),
+      );
+    return [...new Map([...earlier, ...entries].map((entry) => [entry.id, entry])).values()];
   }
 
-  private find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
+  protected find(condition: SQL | undefined, order: SQL[] = newestFirst, limit = -1): UndoHistoryEntry[] {
     const rows = this.db
       .select()
       .from(history)
@@ -230,18 +243,12 @@ const stepsIn = (state: SQL, order: SQL[], { isOfNovel }: { isOfNovel: boolean }
       .offset(offset),
   );
 const undoSteps = {
-  all: stepsIn(notUndone, newestFirst, { isOfNovel: false }),
-  novel: stepsIn(notUndone, newestFirst, { isOfNovel: true }),
+  all: stepsIn(notUndone, latestDoneFirst, { isOfNovel: false }),
+  novel: stepsIn(notUndone, latestDoneFirst, { isOfNovel: true }),
 };
-/** Groups are redone as a whole, or not at all. */
-const redoableGroup = and(
-  redoable,
-  sql`not exists (select 1 from ${history} as part
-    where part.group_id = ${history.groupId} and part.invalidated_at is not null)`,
-)!;
 const redoSteps = {
-  all: stepsIn(redoableGroup, latestUndoneFirst, { isOfNovel: false }),
-  novel: stepsIn(redoableGroup, latestUndoneFirst, { isOfNovel: true }),
+  all: stepsIn(redoable, latestUndoneFirst, { isOfNovel: false }),
+  novel: stepsIn(redoable, latestUndoneFirst, { isOfNovel: true }),
 };
 
 /** The first entry of a scope. */

@@ -1,7 +1,7 @@
 import { and, eq, getTableColumns, gte, inArray, isNotNull, lte, max, or, sql } from 'drizzle-orm';
 import type { UndoSource } from '#shared/records/common';
 import type { UndoActionType, UndoEntityType, UndoHistoryEntry, UndoState } from '#shared/records/undo';
-import { dateAfter } from '../../records/dates';
+import { dateAfter, dateOfChange } from '../../records/dates';
 import { same } from '../../records/patches';
 import type { Database } from '../../storage/database';
 import { generateUniqueString, undoHistoryTable as history } from '../../storage/schema';
@@ -22,7 +22,8 @@ import {
  *
  * - done: it can be undone.
  * - undone, with `undoneAt`: it can be redone.
- * - invalid, with `invalidatedAt` too: the same thing has changed since the undo, so it can no longer be redone.
+ * - invalid, with `invalidatedAt` too: it can no longer be redone, because the same thing, or another one that its group has
+ *   changed, has changed since the undo.
  *
  * The entry of a scene's text names the revisions before and after the change, and that of a note has both texts. For all
  * other changes, `StepRows` stores the rows that they have written.
@@ -108,7 +109,13 @@ export class UndoHistoryModel extends UndoList {
     const lastUndo = this.queries.lastUndo.get()?.undoneAt;
     if (isLate && lastChange && lastUndo && lastUndo >= lastChange) return lastChange;
     const afterUndo = lastUndo ? Date.parse(lastUndo) + 1 : 0;
-    return new Date(Math.max(Date.now(), afterUndo, lastChange ? Date.parse(lastChange) : 0)).toISOString();
+    const others = [lastChange, this.lastDone].map((date) => Date.parse(date ?? '') || 0);
+    return new Date(Math.max(Date.now(), afterUndo, ...others)).toISOString();
+  }
+
+  /** The date of the latest change or redo that is not undone. */
+  private get lastDone(): string {
+    return this.queries.lastDone.get()?.updatedAt ?? '';
   }
 
   /** Assigns the rows that the transaction writes to the entry. Texts of scenes are stored as revisions instead. */
@@ -121,16 +128,17 @@ export class UndoHistoryModel extends UndoList {
     return entry;
   }
 
-  /** Returns whether there was anything to redo in the scope. */
+  /**
+   * Returns whether there was anything to redo in the scope. What was undone together is redone as a whole or not at all, so
+   * the rest of a group becomes invalid too.
+   */
   private invalidateRedo({ entityType, entityId, actionType }: UndoDraft, date: string): boolean {
     const scope = { entityType, entityId, actionType };
     if (!lastUndone(this.db, entityType, entityId, actionType).length) return false;
-    const invalidated = this.db
-      .update(history)
-      .set({ invalidatedAt: date, updatedAt: date })
-      .where(and(inScope(scope), redoable))
-      .run();
-    return invalidated.changes > 0;
+    const undone = this.find(and(inScope(scope), redoable));
+    const invalid = undone.flatMap((entry) => this.listRedoableGroupRange(entry));
+    for (const { id } of invalid) this.update(id, { invalidatedAt: date, updatedAt: date });
+    return undone.length > 0;
   }
 
   /**
@@ -180,9 +188,10 @@ export class UndoHistoryModel extends UndoList {
     this.queries.markUndone.run({ id, undoneAt: this.nextDate(), updatedAt: new Date().toISOString() });
   }
 
+  /** Each redo gets a later date than all that was done before, since undo starts with the latest. */
   markRedone(id: string): void {
     this.requests.set(id, this.currentRequest());
-    this.queries.markRedone.run({ id, updatedAt: new Date().toISOString() });
+    this.queries.markRedone.run({ id, updatedAt: dateOfChange({ updatedAt: this.lastDone }) });
   }
 
   update(id: string, change: Partial<UndoRow>): void {
@@ -200,16 +209,6 @@ export class UndoHistoryModel extends UndoList {
   moveToTop(id: string): void {
     this.update(id, { createdAt: dateAfter(this.queries.lastChange.get()) });
     this.makeLastRow(id);
-  }
-
-  /**
-   * Prepares the redo of a text that has changed since its undo: the next undo then leads back to the changed text, not
-   * to the one before the entry.
-   */
-  rebase({ id, createdAt, ...scope }: UndoHistoryEntry, currentState: object): void {
-    const { done } = this.getAdjacent(scope);
-    if (done && done.createdAt > createdAt) this.moveToTop(id);
-    this.update(id, { beforeJson: currentState });
   }
 
   /** Sorts the entry after others of the same millisecond. */
@@ -238,6 +237,11 @@ function prepareQueries(db: Database) {
     lastChange: db
       .select({ createdAt: max(history.createdAt) })
       .from(history)
+      .prepare(),
+    lastDone: db
+      .select({ updatedAt: max(history.updatedAt) })
+      .from(history)
+      .where(notUndone)
       .prepare(),
     lastUndo: db
       .select({ undoneAt: max(history.undoneAt) })

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MutationOptions } from '#shared/records/common';
 import type { AppliedChange } from '#shared/records/revisions';
 import type { EntitySearchRequest } from '#shared/records/search';
 import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
@@ -149,6 +150,20 @@ test('the undo of an older entry includes later changes of the same scope, and r
   expect(titles()).toEqual(['C', 'Rain']);
   await story.undoHistory.redo();
   expect(titles()).toEqual(['D', 'Rain']);
+});
+
+test('undo takes back a redone change before those that were made earlier', async () => {
+  story.chapters.update('chapter', { title: 'Rain' });
+  pause();
+  await story.undoHistory.undo();
+  story.acts.update('act', { title: 'Flood' });
+  pause();
+  const [{ id } = { id: '' }] = story.undoHistory.list({ status: 'redo' });
+  await story.undoHistory.redo({ id });
+  handles.sqlite.close();
+  start();
+  await story.undoHistory.undo();
+  expect(titles()).toEqual(['Flood', 'Water']);
 });
 
 test('a group is undone and redone as a whole', async () => {
@@ -563,6 +578,19 @@ test('the writer’s changes during a reply that changed the structure mode surv
   expect(rows()).toEqual(end);
 });
 
+test('the second try of a reply can be redone, although it has replaced the first', async () => {
+  const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
+  for (const title of ['Rain', 'Snow']) {
+    story.chapters.update('chapter', { title }, reply);
+    story.acts.update('act', { title }, reply);
+    pause();
+    await story.undoHistory.undo();
+    pause();
+  }
+  await story.undoHistory.redo();
+  expect(titles()).toEqual(['Snow', 'Snow']);
+});
+
 test('the first words typed in an imported scene can be undone, although a reply has changed the novel meanwhile', async () => {
   const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
   const { content, updatedAt: knownDate } = story.scenes.getOne('dawn')!;
@@ -591,22 +619,31 @@ test('typed words that depend on a reply are undone and redone together with it'
 });
 
 test.each(['scenes', 'notes'] as const)(
-  'after the redo of a later change alone, the next undo in %s leads back to the text before the redo',
+  'a later change in %s is redone with the earlier ones on which it builds, and each can be undone again',
   async (kind) => {
     const id = kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel' }).id;
     const text = () => docToPlainText(story[kind].getOne(id)!.content as EditorDocument);
-    for (const words of ['One.', 'Two.', 'Three.']) {
-      story[kind].update(id, { content: paragraph(words) as never });
-      if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: paragraph(words) });
+    const write = (words: string, options?: MutationOptions) => {
+      story[kind].update(id, { content: paragraph(words) as never }, options);
+      if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: paragraph(words) }, options);
       pause();
+    };
+    write('One.');
+    write('Two.');
+    write('Three.', { undoGroupId: 'chat_message:1', source: 'chat_tool' });
+    write('Four.');
+    const [fourth, third, second] = story.undoHistory.list();
+    for (const later of [fourth, third]) {
+      await story.undoHistory.undo({ id: second!.id });
+      expect(text()).toBe('One.');
+      await story.undoHistory.redo({ id: later!.id });
+      while (await story.undoHistory.redo());
+      expect(text()).toBe('Four.');
     }
-    const [third, second] = story.undoHistory.list();
-    await story.undoHistory.undo({ id: second!.id });
-    expect(text()).toBe('One.');
-    await story.undoHistory.redo({ id: third!.id });
-    expect(text()).toBe('Three.');
-    await story.undoHistory.undo();
-    expect(text()).toBe('One.');
+    for (const words of ['Three.', 'Two.', 'One.']) {
+      await story.undoHistory.undo();
+      expect(text()).toBe(words);
+    }
   },
 );
 

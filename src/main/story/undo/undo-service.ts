@@ -107,14 +107,16 @@ export class UndoHistoryService {
     if (!requested?.undoneAt || requested.invalidatedAt) return null;
     // The redo key must not overwrite a change that was made after the undo.
     if (by === 'key' && this.undoLog.hasLaterChange(requested)) return null;
-    this.keepTexts(requested.groupId ? this.undoLog.listRedoableGroupRange(requested) : [requested]);
+    this.keepTexts(this.undoLog.listRedoableGroupRange(requested));
     // Keeping the text may have recorded a change, which makes this redo impossible.
     const entry = this.undoLog.getById(requested.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
-    if (entry.groupId && this.undoLog.hasInvalidatedGroupRedo(entry.groupId)) return null;
     const isOneStep = !id || by === 'key';
-    const ungrouped = isOneStep ? [entry] : this.undoLog.listRedoableScopeRange(entry);
-    const range = entry.groupId ? this.undoLog.listRedoableGroupRange(entry) : ungrouped;
+    const undoneTogether =
+      isOneStep || entry.groupId
+        ? this.undoLog.listRedoableGroupRange(entry)
+        : this.undoLog.listRedoableScopeRange(entry);
+    const range = this.undoLog.withEarlierTexts(undoneTogether);
     // Deletions from before the undo are repeated by a redo of their own.
     const isLater = ({ undoneAt, createdAt }: UndoHistoryEntry) => !undoneAt && createdAt > entry.undoneAt!;
     const deletions = this.withDeletions('redo', range).filter(isLater);
