@@ -97,6 +97,29 @@ test('restoring a revision keeps the current text as another one', async () => {
   expect(await textOf(sceneId)).toContain('Dusk.');
 });
 
+test('what was hidden from models since a revision stays hidden when that is restored, and is marked', async () => {
+  const { chapterId } = await call<Scene>('scenes.getOne', sceneId);
+  const { id } = await call<Scene>('scenes.create', { chapterId });
+  const [rain, hemlock] = ['Rain.', 'Hemlock.'].map((text) => ({
+    type: 'paragraph',
+    attrs: { id: text },
+    content: [{ type: 'text', text }],
+  }));
+  const content = { type: 'doc', content: [rain, hemlock] };
+  await call('scenes.update', id, { content });
+  await call('sceneRevisions.create', { sceneId: id, content });
+  const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: [hemlock] };
+  await call('scenes.update', id, { content: { type: 'doc', content: [hidden] } });
+  await go(`/novels/${novelId}/diff?sceneId=${id}`);
+  await shows(['[Rain.]', 'Hemlock.', 'Excluded from AIHemlock.']);
+  await click('Restore revision');
+  await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
+  await shows(['Rain.', 'Hemlock.', 'Rain.', 'Excluded from AIHemlock.']);
+  const restored = await call<Scene>('scenes.getOne', id);
+  expect(restored.content).toMatchObject({ content: [rain, hidden] });
+  await call('scenes.delete', id);
+});
+
 test('a named revision is saved, listed and compared', async () => {
   await go(`/novels/${novelId}/revisions`);
   await click('Save revision');

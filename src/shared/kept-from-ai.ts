@@ -1,4 +1,4 @@
-import { docToPlainText, parseEditorDocument } from './documents/index';
+import { childNodes, type DocumentNode, docToPlainText, parseEditorDocument } from './documents/index';
 import type { LoreAiContextMode, LoreAiVisibility, LoreFieldValueContent } from './records/lore';
 
 // Everything that the writer hides from models: sections of texts, archived and hidden lore entries, their research
@@ -27,6 +27,12 @@ export function isHiddenSection(node: unknown): boolean {
   const { type, attrs } = (node ?? {}) as { type?: unknown; attrs?: { hideFromAi?: unknown } | null };
   return type === 'collapsible' && attrs?.hideFromAi === true;
 }
+
+/** The hidden sections of a document, at any depth. */
+export const hiddenSectionsIn = (node: DocumentNode | null | undefined): DocumentNode[] =>
+  node
+    ? childNodes(node).flatMap((child) => (isHiddenSection(child) ? [child] : hiddenSectionsIn(child)))
+    : [];
 
 /** Removes the hidden sections from stored rich text, such as a lore description. */
 export function richTextForAi<Stored extends string | null | undefined>(stored: Stored): Stored | string {

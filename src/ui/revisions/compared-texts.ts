@@ -1,14 +1,20 @@
 import type { SceneText } from '#shared/channels/structure';
-import { docToPlainText } from '#shared/documents/index';
+import { type DocumentNode, docToPlainText } from '#shared/documents/index';
+import { hiddenSectionsIn } from '#shared/kept-from-ai';
 import type { SceneRevision } from '#shared/records/revisions';
 import { bridge } from '../kit/bridge';
+import { splitDiffParagraphs } from './diff';
 
 const TEXTS_PER_REQUEST = 20;
 
 type Stamp = Pick<SceneText, 'id' | 'updatedAt'>;
 
+const withoutBeats = { excludeNodeTypes: ['beat'] };
+
 const bridgeRequests = {
-  revisions: (ids: string[]): Promise<{ data: Pick<SceneRevision, 'id' | 'contentText'>[] }> =>
+  revisions: (
+    ids: string[],
+  ): Promise<{ data: Pick<SceneRevision, 'id' | 'contentText' | 'contentJson'>[] }> =>
     bridge.sceneRevisions.getMany(ids),
   drafts: (ids: string[]) => bridge.scenes.getTexts(ids),
 };
@@ -17,6 +23,7 @@ const bridgeRequests = {
 export class ComparedTexts {
   private readonly revisions = new Map<string, string>();
   private readonly drafts = new Map<string, { updatedAt: string; text: string }>();
+  private readonly hiddenParagraphs = new Map<string, ReadonlySet<string>>();
 
   constructor(private readonly request = bridgeRequests) {}
 
@@ -26,7 +33,10 @@ export class ComparedTexts {
       const { data } = await this.request.revisions(batch);
       // Revisions of deleted scenes are missing in the answer. They count as empty.
       for (const id of batch) this.revisions.set(id, '');
-      for (const { id, contentText } of data) this.revisions.set(id, contentText);
+      for (const { id, contentText, contentJson } of data) {
+        this.revisions.set(id, contentText);
+        this.readHidden(id, contentJson);
+      }
     }
   }
 
@@ -35,10 +45,22 @@ export class ComparedTexts {
     for (const batch of splitIntoRequests(outdated)) {
       const { data } = await this.request.drafts(batch.map(({ id }) => id));
       for (const { id, content, updatedAt } of data) {
-        this.drafts.set(id, { updatedAt, text: docToPlainText(content, { excludeNodeTypes: ['beat'] }) });
+        this.drafts.set(id, { updatedAt, text: docToPlainText(content, withoutBeats) });
+        this.readHidden(id, content);
       }
     }
   }
+
+  private readHidden(id: string, content: unknown) {
+    const sections = hiddenSectionsIn(content as DocumentNode | null);
+    const paragraphs = sections.flatMap((section) =>
+      splitDiffParagraphs(docToPlainText(section, withoutBeats)),
+    );
+    this.hiddenParagraphs.set(id, new Set(paragraphs));
+  }
+
+  /** The paragraphs of a draft or a revision that are hidden from models. */
+  readonly hidden = (id: string): ReadonlySet<string> | undefined => this.hiddenParagraphs.get(id);
 
   readonly revision = (id: string): string => requireLoaded(this.revisions.get(id));
   readonly draft = (sceneId: string): string => requireLoaded(this.drafts.get(sceneId)?.text);

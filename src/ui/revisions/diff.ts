@@ -12,6 +12,8 @@ export interface DiffParagraph {
   id: string;
   parts: DiffPart[];
   changed: boolean;
+  /** Whether the paragraph is hidden from models. */
+  isHidden?: boolean;
 }
 
 /** Added and removed pieces. They are not joined, so that their words can be counted. */
@@ -34,7 +36,7 @@ export interface ParagraphDiffResult {
 /** The length above which a changed paragraph is shown as replaced. The time for a comparison grows with its square. */
 export const DEFAULT_DIFF_MAX_TOKENS = 800;
 
-function splitDiffParagraphs(text: string): string[] {
+export function splitDiffParagraphs(text: string): string[] {
   return text
     .split(/\n{2,}/)
     .map((paragraph) => paragraph.trim())

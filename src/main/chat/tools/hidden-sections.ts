@@ -5,7 +5,7 @@ import {
   type EditorDocument,
   parseEditorDocument,
 } from '#shared/documents/index';
-import { isHiddenSection } from '#shared/kept-from-ai';
+import { hiddenSectionsIn, isHiddenSection } from '#shared/kept-from-ai';
 
 /**
  * Adds the hidden sections of the old text to the text that replaces it: the model did not see them and cannot have
@@ -14,7 +14,7 @@ import { isHiddenSection } from '#shared/kept-from-ai';
  */
 export function keepHiddenSections(before: unknown, after: EditorDocument | null): EditorDocument | null {
   const stored = parseEditorDocument(before);
-  if (!stored || hiddenIn(stored).length === 0) return after;
+  if (!stored || hiddenSectionsIn(stored).length === 0) return after;
   return { type: 'doc', content: merge(childNodes(stored), childNodes(after ?? { type: 'doc' })) };
 }
 
@@ -36,20 +36,16 @@ function merge(before: DocumentNode[], after: DocumentNode[]): DocumentNode[] {
     );
     isPreviousBlockKept = index >= 0;
     if (!isPreviousBlockKept) {
-      displaced.push(...hiddenIn(block));
+      displaced.push(...hiddenSectionsIn(block));
       continue;
     }
-    if (hiddenIn(block).length)
+    if (hiddenSectionsIn(block).length)
       merged[index] = { ...merged[index]!, content: merge(childNodes(block), childNodes(merged[index]!)) };
     merged.splice(index, 0, ...displaced);
     position = index + displaced.length + 1;
     displaced = [];
   }
   return [...merged, ...displaced];
-}
-
-function hiddenIn(node: DocumentNode): DocumentNode[] {
-  return childNodes(node).flatMap((child) => (isHiddenSection(child) ? [child] : hiddenIn(child)));
 }
 
 function isSameBlock(one: DocumentNode, other: DocumentNode): boolean {

@@ -164,8 +164,8 @@ function DiffBlockCard({ block, side }: { block: DiffSceneBlock; side: 'left' | 
 
 const SideText = ({ paragraphs }: { paragraphs: DiffParagraph[] }) => (
   <Box sx={diffTextSx}>
-    {paragraphs.map(({ id, parts }) => (
-      <DiffParagraphText key={id} parts={parts} />
+    {paragraphs.map(({ id, parts, isHidden }) => (
+      <DiffParagraphText key={id} parts={parts} isHidden={isHidden} />
     ))}
   </Box>
 );

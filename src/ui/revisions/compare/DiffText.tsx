@@ -1,4 +1,6 @@
+import VisibilityOff from '@mui/icons-material/VisibilityOff';
 import { alpha, type Theme } from '@mui/material/styles';
+import { useTexts } from '../../i18n/use-texts';
 import type { DiffParagraph, DiffPart } from '../diff';
 
 export type DiffTone = NonNullable<DiffPart['tone']>;
@@ -31,10 +33,23 @@ const DiffText = ({ text, tone }: DiffPart) => {
   return tone ? <del>{text}</del> : text;
 };
 
-export const DiffParagraphText = ({ parts }: Pick<DiffParagraph, 'parts'>) => (
+export const DiffParagraphText = ({ parts, isHidden }: Pick<DiffParagraph, 'parts' | 'isHidden'>) => (
   <p>
+    {isHidden && <HiddenSign />}
     {parts.map((part, index) => (
       <DiffText key={index} {...part} />
     ))}
   </p>
 );
+
+function HiddenSign() {
+  const translate = useTexts();
+  return (
+    <VisibilityOff
+      titleAccess={translate('fancyEditor.collapsibleBlock.excludedFromAi')}
+      fontSize="inherit"
+      color="action"
+      sx={{ mr: 0.75, verticalAlign: '-0.125em' }}
+    />
+  );
+}

@@ -10,6 +10,7 @@ import { messageOf } from '../../kit/errors';
 import { DeletionDialog } from '../../kit/notices/DeletionDialog';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { readRevision } from '../history';
+import { keepHidden } from './keep-hidden';
 
 interface RestoreButtonProps {
   /** The scene to restore. Null when the comparison offers none. */
@@ -19,7 +20,10 @@ interface RestoreButtonProps {
   onRestore: (revisionId: string) => void;
 }
 
-/** Restores the text of a scene from a revision. The current text is saved as a revision first. */
+/**
+ * Restores the text of a scene from a revision. The current text is saved as a revision first, and what it hides from models
+ * stays hidden.
+ */
 export function RestoreButton({ sceneId, revisionId, onRestore }: RestoreButtonProps) {
   const text = useTexts('novels.diffMock.actions');
   const client = useQueryClient();
@@ -80,7 +84,9 @@ function useRestore() {
     try {
       const { data: revision } = await bridge.sceneRevisions.getOne(sceneRevisionId);
       if (!revision) throw new Error('Scene revision not found');
-      const content = (revision.contentJson ?? null) as EditorDocument | null;
+      const { data: present } = await bridge.scenes.getTexts([sceneId]);
+      const older = (revision.contentJson ?? null) as EditorDocument | null;
+      const content = keepHidden(older, present[0]?.content ?? null);
       await bridge.scenes.update(sceneId, { content });
       await bridge.sceneRevisions.create({ sceneId, content, source: 'manual' });
       await refetch();

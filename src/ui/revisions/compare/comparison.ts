@@ -33,6 +33,8 @@ export interface ComparedSide {
   structure: FlatNovelStructure;
   /** Returns an empty text for a scene that this side does not have. */
   textOf: (sceneId: string) => string;
+  /** The paragraphs of a scene that are hidden from models. */
+  hiddenIn?: (sceneId: string) => ReadonlySet<string> | undefined;
 }
 
 interface Compared {
@@ -71,13 +73,18 @@ export async function buildRevisionComparison(compared: Compared): Promise<Revis
     result.wordsRemoved += wordsRemoved;
     result.sectionsEdited += sectionsEdited;
     result.hasChanges ||= changed;
+    const markHidden = ({ hiddenIn }: ComparedSide, paragraphs: DiffParagraph[]) => {
+      const hidden = hiddenIn?.(id);
+      const isHidden = ({ parts }: DiffParagraph) => hidden?.has(parts.map(({ text }) => text).join(''));
+      return paragraphs.map((each) => (isHidden(each) ? { ...each, isHidden: true } : each));
+    };
     const subtitleIn = ({ structure }: ComparedSide) => structure.scenes.get(id)?.subtitle;
     return {
       id,
       title: labels.scene(right.structure, id) ?? labels.scene(left.structure, id) ?? labels.untitledNovel,
       subtitle: subtitleIn(right) || subtitleIn(left) || null,
-      left: leftParagraphs,
-      right: rightParagraphs,
+      left: markHidden(left, leftParagraphs),
+      right: markHidden(right, rightParagraphs),
       changed,
       tone: toneOf(left.structure.scenes.get(id), right.structure.scenes.get(id)),
     };

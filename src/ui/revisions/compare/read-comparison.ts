@@ -41,7 +41,11 @@ interface RevisionSide extends ComparedSide {
 export async function readComparison(comparing: Comparing): Promise<ComparedRevisions> {
   const { novel, history, scope, leftId, rightId, client, texts, labels } = comparing;
   const now = flattenNovelStructure(novel.acts);
-  const draft: ComparedSide = { structure: now, textOf: (id) => (now.scenes.has(id) ? texts.draft(id) : '') };
+  const draft: ComparedSide = {
+    structure: now,
+    textOf: (id) => (now.scenes.has(id) ? texts.draft(id) : ''),
+    hiddenIn: texts.hidden,
+  };
 
   const readSide = async (id: string): Promise<RevisionSide> => {
     const { structure, sceneRevisionMap } = await readRevision(client, id);
@@ -50,7 +54,8 @@ export async function readComparison(comparing: Comparing): Promise<ComparedRevi
       const textId = textIdOf(sceneId);
       return textId ? texts.revision(textId) : '';
     };
-    return { structure: flattenNovelStructure(structure.acts), textIdOf, textOf };
+    const hiddenIn = (sceneId: string) => texts.hidden(textIdOf(sceneId) ?? '');
+    return { structure: flattenNovelStructure(structure.acts), textIdOf, textOf, hiddenIn };
   };
 
   const readTexts = async (...sides: RevisionSide[]) => {
