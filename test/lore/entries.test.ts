@@ -439,16 +439,18 @@ test('the settings of a detail, opened by keyboard, return the focus to its fiel
   await page.waitForSelector('[name=add-details]:focus');
 });
 
-test('several references can be added to a detail without leaving its field', async () => {
-  const [mara, tom, ben] = await Promise.all(
-    ['Mara', 'Tom', 'Ben'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),
+test('several references can be added to a detail, which keeps that to a deleted entry', async () => {
+  const [mara, tom, ben, ida] = await Promise.all(
+    ['Mara', 'Tom', 'Ben', 'Ida'].map((name) => call<LoreEntry>('loreEntries.create', { novelId, name })),
   );
   const { id: kin } = await call<LoreField>('loreFields.create', {
     novelId,
     name: 'Kin',
     type: 'lore_reference',
   });
-  await call('loreEntries.update', mara!.id, { changedFields: { [kin]: { reference: { entryIds: [] } } } });
+  const changedFields = { [kin]: { reference: { entryIds: [ida!.id] } } };
+  await call('loreEntries.update', mara!.id, { changedFields });
+  await call('loreEntries.delete', ida!.id);
   await openNovel();
   await page.locator(`[data-stop="${mara!.id}"]`).click();
   await page.locator(field('Kin')).click();
@@ -459,7 +461,8 @@ test('several references can be added to a detail without leaving its field', as
   }
   await eventually(async () => {
     const { loreEntriesToLoreFields } = await call<LoreEntry>('loreEntries.getOne', mara!.id);
-    expect(loreEntriesToLoreFields?.[0]?.content).toEqual({ reference: { entryIds: [tom!.id, ben!.id] } });
+    const entryIds = [ida!.id, tom!.id, ben!.id];
+    expect(loreEntriesToLoreFields?.[0]?.content).toEqual({ reference: { entryIds } });
   });
 });
 

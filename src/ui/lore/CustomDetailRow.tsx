@@ -150,6 +150,8 @@ function References({ detail, content }: ValueProps) {
   const chosen = useSameValue(
     references.value.flatMap((id) => entries.find((other) => other.id === id) ?? []),
   );
+  // References to deleted entries, which may return, and to those of other novels are not shown, but stay.
+  const notShown = references.value.filter((id) => !chosen.some((other) => other.id === id));
   return (
     <Autocomplete
       multiple
@@ -160,7 +162,7 @@ function References({ detail, content }: ValueProps) {
       closeText={translate('ra.action.close')}
       clearText={translate('ra.action.clear_input_value')}
       value={chosen}
-      onChange={(_, next) => references.change(next.map(({ id }) => id))}
+      onChange={(_, next) => references.change([...notShown, ...next.map(({ id }) => id)])}
       getOptionLabel={nameOf}
       getOptionKey={({ id }) => id}
       isOptionEqualToValue={(one, other) => one.id === other.id}
@@ -174,7 +176,7 @@ function References({ detail, content }: ValueProps) {
         <TextField
           {...input}
           margin="none"
-          placeholder={references.value.length ? undefined : translate('lore.customDetailRow.chooseEntries')}
+          placeholder={chosen.length ? undefined : translate('lore.customDetailRow.chooseEntries')}
           inputProps={{ ...input.inputProps, 'aria-label': detail.name }}
         />
       )}
