@@ -80,6 +80,15 @@ test('labels can be added, named, coloured, sorted, moved and removed, and undo 
   await page.keyboard.press('z');
   await page.keyboard.up('Control');
   await isStored(['calm green', 'storm', 'Dawn']);
+
+  for (const name of ['calm', 'storm']) {
+    await page.locator(`[aria-label="Remove Label ${name}"]`).click();
+    await page.locator('[role=dialog] button::-p-text(Remove Label)').click();
+    await page.waitForSelector(`[aria-label=${name}]`, { hidden: true });
+  }
+  await click('Add Label');
+  await page.keyboard.type('fog');
+  await isStored(['Dawn', 'fog']);
 });
 
 test('an undo right after choosing a colour for a label keeps the name that was just typed', async () => {

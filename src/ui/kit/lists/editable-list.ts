@@ -41,9 +41,11 @@ const none: never[] = [];
  * A list whose rows the writer can add, edit, delete and sort. Each change is stored at once. If that fails, a message
  * tells the writer.
  */
-export function useEditableList<Row extends { id: string }, Fields extends Partial<Row>, Read = Row[]>(
-  options: EditableListOptions<Row, Fields, Read>,
-) {
+export function useEditableList<
+  Row extends { id: string; position: number },
+  Fields extends Partial<Row>,
+  Read = Row[],
+>(options: EditableListOptions<Row, Fields, Read>) {
   const { name, list, begin, store, text, nameField } = options;
   const { within = (change) => change as unknown as Change<Read> } = options;
   const changeList = useChange<Read>(name);
@@ -74,7 +76,7 @@ export function useEditableList<Row extends { id: string }, Fields extends Parti
     /** The row that was added last. */
     newId: addedId,
     add() {
-      const row = begin(newId(), rows.length);
+      const row = begin(newId(), Math.max(-1, ...rows.map(({ position }) => position)) + 1);
       createRow({
         show: within(withNew(row)),
         request: () => store.create(row),
