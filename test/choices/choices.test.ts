@@ -88,6 +88,18 @@ test('a prompt and a model can be chosen by keyboard alone', async () => {
   await menusAreGone();
 });
 
+test('the arrow keys go into a menu of models that was opened by mouse', async () => {
+  await page.locator('#chat button').click();
+  await page.locator('[role=menuitem][aria-label^="Select Model"]').click();
+  await page.waitForSelector('[role=menu][aria-label="Select Model"]');
+  await press('ArrowDown');
+  await page.waitForSelector('[role=menu][aria-label="Select Model"] :focus');
+  await press('ArrowDown', 'Escape');
+  await until(async () => expect(await focused()).toContain('Select Model'));
+  await press('Escape');
+  await menusAreGone();
+});
+
 test('a model that is disabled disappears from an open menu', async () => {
   await press('Enter');
   await page.waitForSelector('[role=menu]');

@@ -54,9 +54,16 @@ export function SideMenuItem({
     entry!.focus();
     sideMenus.show(entry);
   }
-  function onEntryKey({ key }: KeyboardEvent) {
+  function onEntryKey(event: KeyboardEvent) {
+    const { key } = event;
     if (key === 'ArrowRight') open({ byKey: true });
     if (key === 'Escape' && isOpen) sideMenus.close();
+    // A click has left the focus on the entry. The parent menu would move it to the next one.
+    if (isOpen && !opensOnHover && (key === 'ArrowDown' || key === 'ArrowUp')) {
+      event.stopPropagation();
+      event.preventDefault();
+      open({ byKey: true });
+    }
   }
   function onMenuKey(event: KeyboardEvent) {
     // Tab closes the parent menus too, so they must get this event.
