@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
 import { delayRequest } from '../support/delayed-requests';
@@ -108,11 +108,18 @@ test('the way back to writing leads from the question of a chat to the text', as
   await page.waitForSelector('.scene-text .ProseMirror ::-p-text(Fog.)');
 });
 
-test('what is pasted into a question from another program keeps its lines and the space at its end', async () => {
+test('what is pasted into a question from another program keeps its lines, quotation marks and last space', async () => {
+  const correctPasted = (pastedText: boolean) =>
+    program.call('novelPreferences.save', {
+      novelId: 'novel',
+      spellcheckSettings: { autocorrect: { quotes: { pastedText } } },
+    });
+  await correctPasted(true);
+  onTestFinished(() => void correctPasted(false));
   await beginChat('The bell.');
   await page.locator('aside [role=textbox]').click();
   for (const copied of [
-    { 'text/plain': 'A bell.\r\n\r\n' },
+    { 'text/plain': 'A "bell".\r\n\r\n' },
     { 'text/html': 'Who came?<br>Who' },
     { 'text/html': '<span> never </span>' },
   ])
@@ -124,7 +131,7 @@ test('what is pasted into a question from another program keeps its lines and th
     }, copied);
   await page.keyboard.type('rang?');
   const lines = await page.$$eval('aside [role=textbox] p', (all) => all.map((line) => line.textContent));
-  expect(lines).toEqual(['A bell.', '', 'Who came?', 'Who never rang?']);
+  expect(lines).toEqual(['A "bell".', '', 'Who came?', 'Who never rang?']);
   await page.keyboard.press('Enter');
   await untilMessages(4);
 });

@@ -139,7 +139,8 @@ function createEditor(latest: { current: Latest }): Editor {
       SearchHighlight,
       styleAutocorrect({
         getSettings: () => latest.current.settings ?? null,
-        enablePasteAutocorrect: true,
+        // A question to a model is no part of the novel.
+        enablePasteAutocorrect: latest.current.surface === 'summary',
       }),
       placeholder(() => latest.current.placeholder ?? ''),
     ],
