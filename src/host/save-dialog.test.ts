@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -39,6 +39,19 @@ test.each([
 
 test('a machine without a dialog program is reported', async () => {
   expect(await askWhereToSave(question, 'linux')).toBe('no dialog');
+});
+
+test('a new file belongs into the documents folder, also under the name that a desktop gives it', async () => {
+  vi.stubEnv('HOME', folder);
+  vi.stubEnv('XDG_CONFIG_HOME', '');
+  mkdirSync(join(folder, '.config'));
+  mkdirSync(join(folder, 'Документи'));
+  const names = 'XDG_MUSIC_DIR="$HOME/Музика"\nXDG_DOCUMENTS_DIR="$HOME/Документи"\n';
+  writeFileSync(join(folder, '.config', 'user-dirs.dirs'), names);
+  const ask = vi.fn(async () => null);
+  await askForPath(question, ask);
+  const path = join(folder, 'Документи', 'My novel.docx');
+  expect(ask).toHaveBeenCalledExactlyOnceWith({ path, isTaken: false });
 });
 
 test('a bare name gets its extension and the documents folder, and an existing file is replaced only after a confirmation', async () => {

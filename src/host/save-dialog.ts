@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { extname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -98,8 +98,17 @@ export async function askForPath(
 }
 
 function documentsFolder(): string {
-  const folder = join(homedir(), 'Documents');
-  return existsSync(folder) ? folder : homedir();
+  const home = homedir();
+  const folders = [folderOfDesktop(home), join(home, 'Documents')];
+  return folders.find((folder) => folder && existsSync(folder)) ?? home;
+}
+
+/** Linux desktops name the documents folder in the writer's language, and say in a file where it is. */
+function folderOfDesktop(home: string): string | undefined {
+  const file = join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
+  if (!existsSync(file)) return undefined;
+  const [, folder] = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(readFileSync(file, 'utf8')) ?? [];
+  return folder?.replace('$HOME', () => home);
 }
 
 /** Adds a missing extension, unless a file of that name exists: the dialog has not asked whether to replace it. */
