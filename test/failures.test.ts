@@ -22,7 +22,7 @@ import { createTestDatabase } from './support/database';
 import { insertSmallNovel } from './support/small-novel';
 
 const ukrainian = createTexts('uk');
-const names = /LM Studio|Ollama|OpenAI|Anthropic|Google Gemini|http:\S+|llama3/g;
+const names = /LM Studio|Ollama|OpenAI|Anthropic|Google Gemini|http:\S+|HTTP 500|llama3/g;
 
 test('every failure of a model has a translated message', () => {
   const thrown = [
@@ -39,6 +39,10 @@ test('every failure of a model has a translated message', () => {
       forwardsTo('http://localhost'),
       `${requestTooLong('5000')} ${loadedWith(4096)}`,
       TOO_MANY_CALLS,
+      'Ollama returned HTTP 500',
+      'Ollama reports an error.',
+      'LM Studio returned HTTP 500',
+      'LM Studio streaming request failed.',
     ].map((words) => new ServiceError(words)),
   ];
   const places = [{ modelId: 'llama3', endpoint: 'http://127.0.0.1:11434' }, {}];
@@ -50,7 +54,8 @@ test('every failure of a model has a translated message', () => {
       ),
     ),
   );
-  for (const failure of [...failures, NO_CONNECTIONS, ALL_DISABLED])
+  const noText = 'The prompt "Їжак" has no text for this request.';
+  for (const failure of [...failures, NO_CONNECTIONS, ALL_DISABLED, noText])
     expect(translateFailure(failure, ukrainian).replace(names, '')).not.toMatch(/[a-z]{3}/i);
 });
 

@@ -15,6 +15,7 @@ import { readEntry } from './support/archive';
 import { delayRequest } from './support/delayed-requests';
 import { startProgram } from './support/program';
 import { paragraph } from './support/small-novel';
+import { useUkrainian } from './support/ukrainian';
 import { deferred, eventually } from './support/waiting';
 
 let program: Awaited<ReturnType<typeof startProgram>>;
@@ -247,7 +248,7 @@ test('the popover of an automatic correction tells why it is not available', asy
   }
 });
 
-test('a double click on "Remove" removes one ignored finding, and the next one gets the focus', async () => {
+test('a double click on "Remove" removes one ignored finding, and the next one gets the focus; all name their scene', async () => {
   const [act] = await call<Act[]>('acts.getOutline', novelId);
   const finding = { novelId, sceneId: act!.chapters![0]!.scenes![0]!.id, surface: 'default', ruleId: 'rule' };
   for (const matchedText of ['one', 'two', 'three'])
@@ -259,6 +260,8 @@ test('a double click on "Remove" removes one ignored finding, and the next one g
   await page.waitForFunction(() => document.activeElement?.textContent === 'Remove');
   await eventually(async () => expect(await left()).toHaveLength(2));
   expect(await page.$$('button::-p-text(Remove)')).toHaveLength(2);
+  await useUkrainian(page);
+  await see('Сцена 1');
 });
 
 test('a word for the dictionary is kept when the writer goes back before they complete it', async () => {

@@ -2,14 +2,9 @@ import { and, desc, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import { IgnoredGrammarOccurrence, IgnoredGrammarOccurrenceInput } from '#shared/records/ignored-grammar';
 import type { GrammarFinding } from '#shared/records/textcheck';
-import { formatSceneLabelWithSubtitle } from '#shared/scene-labels';
 import { findIgnored } from '#shared/textcheck/anchors';
 import type { Database } from '../storage/database';
-import {
-  chaptersTable,
-  ignoredGrammarOccurrencesTable as ignoredTable,
-  scenesTable,
-} from '../storage/schema';
+import { ignoredGrammarOccurrencesTable as ignoredTable } from '../storage/schema';
 
 /** The checked text of a scene: 'default' is its manuscript. */
 type Surface = IgnoredGrammarOccurrence['surface'];
@@ -29,23 +24,12 @@ export class IgnoredGrammarOccurrencesModel {
   list(request: { novelId: string }): Answer {
     const { novelId } = OfNovel.parse(request);
     const rows = this.db
-      .select({
-        ignored: ignoredTable,
-        scene: { number: scenesTable.position, subtitle: scenesTable.subtitle },
-        chapter: { position: chaptersTable.position, title: chaptersTable.title },
-      })
+      .select()
       .from(ignoredTable)
-      .leftJoin(scenesTable, eq(scenesTable.id, ignoredTable.sceneId))
-      .leftJoin(chaptersTable, eq(chaptersTable.id, scenesTable.chapterId))
       .where(eq(ignoredTable.novelId, novelId))
       .orderBy(desc(ignoredTable.createdAt))
       .all();
-    return answer(
-      rows.map(({ ignored, scene, chapter }) => {
-        const sceneTitle = scene && formatSceneLabelWithSubtitle(chapter ?? {}, scene);
-        return IgnoredGrammarOccurrence.parse({ ...ignored, sceneTitle });
-      }),
-    );
+    return answer(rows.map(read));
   }
 
   listForScene(sceneId: string, surface: Surface): IgnoredGrammarOccurrence[] {

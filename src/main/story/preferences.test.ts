@@ -121,18 +121,13 @@ test('a finding stays ignored while the text on one side of it is unchanged', ()
   const first = ignore('dawn');
   expect(ignore('dawn').id).toBe(first.id);
   ignore('dawn', 'summary');
-  handles.db.run(`update scenes set subtitle = ' Night ', position = 3 where id = 'dusk'`);
   ignore('dusk');
   expect(
     ignored
       .list({ novelId: 'novel' })
-      .data.map(({ sceneTitle }) => sceneTitle)
+      .data.map(({ sceneId }) => sceneId)
       .sort(),
-  ).toEqual([
-    'Chapter 1: Water - Scene 1',
-    'Chapter 1: Water - Scene 1',
-    'Chapter 1: Water - Scene 3: Night',
-  ]);
+  ).toEqual(['dawn', 'dawn', 'dusk']);
 
   const prune = (findings: object[]) =>
     ignored.pruneStaleForSceneSurface('dawn', 'default', findings as never).data;

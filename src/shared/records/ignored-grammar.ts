@@ -17,7 +17,6 @@ export type IgnoredGrammarOccurrenceInput = z.infer<typeof IgnoredGrammarOccurre
 export const IgnoredGrammarOccurrence = z.object({
   ...IgnoredGrammarOccurrenceInput.shape,
   id: z.string(),
-  sceneTitle: z.string().nullish(),
   createdAt: z.string().optional(),
   updatedAt: z.string().optional(),
 });

@@ -29,6 +29,7 @@ test.each([
   '{)}',
   '{message.1}',
   '{message ~ 1}',
+  '{"a\nb"}',
 ])('%j is completely translated into Ukrainian', async (text) => {
   const promptResolver = (name: string) => (name === 'Itself' ? '{include("Itself")}' : undefined);
   const failure = await Promise.resolve()

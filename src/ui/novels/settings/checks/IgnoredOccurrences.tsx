@@ -7,6 +7,9 @@ import { useTexts } from '../../../i18n/use-texts';
 import { bridge } from '../../../kit/bridge';
 import { messageOf } from '../../../kit/errors';
 import { focusAfterDeletion } from '../../../kit/keys/focus-after-deletion';
+import { useNovelEditor } from '../../../novel/NovelEditorProvider';
+import { chaptersOf } from '../../../novel/novel-structure';
+import { useSceneName } from '../../../novel/part-names';
 import { SettingsGroup } from './SettingsGroup';
 
 /** The findings that the writer has ignored. Removing one from the list shows it in the text again. */
@@ -79,11 +82,12 @@ interface OccurrenceProps {
 
 function Occurrence({ occurrence, children }: OccurrenceProps) {
   const text = useTexts('novels.settings.spellcheck.ignoredOccurrences');
-  const { sceneTitle, surface, ruleId, prefix, matchedText, suffix } = occurrence;
+  const { sceneId, surface, ruleId, prefix, matchedText, suffix } = occurrence;
+  const sceneName = useNameOfScene(sceneId) ?? text('unknownScene');
   return (
     <Box sx={{ display: 'flex', alignItems: 'center', gap: 2 }}>
       <Box sx={{ flexGrow: 1, minWidth: 0, overflowWrap: 'anywhere' }}>
-        <Typography variant="subtitle2">{sceneTitle || text('unknownScene')}</Typography>
+        <Typography variant="subtitle2">{sceneName}</Typography>
         <Typography variant="caption" color="text.secondary" component="p">
           {text(`surface.${surface}`)} • {ruleId}
         </Typography>
@@ -98,6 +102,15 @@ function Occurrence({ occurrence, children }: OccurrenceProps) {
       {children}
     </Box>
   );
+}
+
+/** The name of a scene of the open novel. It is empty while the novel loads, and undefined when the scene is gone. */
+function useNameOfScene(id: string): string | undefined {
+  const { novelStructure } = useNovelEditor();
+  const nameOf = useSceneName(novelStructure?.structureMode ?? 'acts_chapters_scenes');
+  if (!novelStructure) return '';
+  const chapter = chaptersOf(novelStructure).find(({ scenes }) => scenes.some((scene) => scene.id === id));
+  return chapter && nameOf(chapter.scenes.find((scene) => scene.id === id)!, chapter);
 }
 
 /** Returns the blank between two stored pieces of text. They are stored without blanks at their ends. */
