@@ -653,6 +653,26 @@ test('a summary waits until the writer has closed the prose, also if they have c
   expect(JSON.stringify(requests[1]!.body)).toContain('Nobody ever slept.');
 });
 
+test('undo takes back a summary with the end of its prose, if the writer has changed the beginning before', async () => {
+  const scene = await open(beat('grown'));
+  await letSummariesFollow();
+  Object.assign(models.setting, {
+    pace: 300,
+    play: () => ({ text: 'The river rose. Nobody slept. Ann came.' }),
+  });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await generate();
+  await page.locator('.scene p::-p-text(The river)').wait();
+  await putCaretAfter(scene, 'The');
+  await page.keyboard.type('!');
+  await click('Apply');
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toContain('Ann came.');
+  await undo();
+  await expect.poll(summary, patience).toBeFalsy();
+  expect(await shown(scene)).toMatch(/^The! river(?!.*came)/);
+});
+
 test('Undo after an automatic summary keeps the old one if the model has returned it unchanged', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('same'));
   await call('scenes.update', scene, { summary: answer });

@@ -284,24 +284,52 @@ test('a text that was stopped, retried and discarded leaves no trace and no runn
   await expect.poll(() => stored(scene), patience).toBe('It was late.');
 });
 
-test('a text is replaced by the first words of the next one, and stays if none come', async () => {
-  const scene = await open(beat('again'));
+test.each([
+  ['a beat', beat('again'), generate],
+  ['a rewriting', paragraph('It was late.', 'again'), rewriteScene],
+])(
+  'a text is replaced by the first words of the next one, and stays if none come: %s',
+  async (_, block, begin) => {
+    const scene = await open(block);
+    await begin();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    models.setting.play = () => ({ refusal: { status: 429, message: 'Try again in 20 s.' } });
+    await click('Retry');
+    await page.locator('.scene ::-p-text(Try again in 20 s.)').wait();
+    models.setting.fault = 'silent';
+    await click('Retry');
+    await click('Stop');
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+    Object.assign(models.setting, { fault: null, play: () => ({ text: 'The river fell.' }) });
+    await click('Retry');
+    await page.locator(`${textIn(scene)} ::-p-text(fell.)`).wait();
+    await click('Apply');
+    expect(await shown(scene)).toBe('The river fell.');
+    Object.assign(models.setting, quickly);
+  },
+);
+
+test.each([
+  ['leaves the page', () => program.go('/settings').then(() => page.goBack())],
+  ['loads it again', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
+])('the text of a beat is stored until the next one is whole, also if the writer %s', async (_, go) => {
+  const scene = await open(beat('part'));
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
-  models.setting.play = () => ({ refusal: { status: 429, message: 'Try again in 20 s.' } });
+  Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
   await click('Retry');
-  await page.locator('.scene [role=alert]::-p-text(Try again in 20 s.)').wait();
-  models.setting.fault = 'silent';
-  await click('Retry');
-  await click('Stop');
-  await page.locator('.scene button::-p-text(Apply)').wait();
+  await page.locator(`${textIn(scene)} ::-p-text(came. Fog)`).wait();
+  await putCaretAfter(scene, 'take the boat.');
+  await page.keyboard.type('!');
+  // The letter is saved together with the scene.
+  const isSaved = async () => JSON.stringify(await call('scenes.getOne', scene)).includes('boat.!');
+  await expect.poll(isSaved, patience).toBe(true);
+  expect(await stored(scene)).toBe('The river rose.|Nobody slept.');
+  await go();
+  await page.waitForSelector(textIn(scene));
   expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
-  Object.assign(models.setting, { fault: null, play: () => ({ text: 'The river fell.' }) });
-  await click('Retry');
-  await page.locator(`${textIn(scene)} ::-p-text(fell.)`).wait();
-  await click('Apply');
-  expect(await shown(scene)).toBe('The river fell.');
-  Object.assign(models.setting, quickly);
 });
 
 test.each(['a beat', 'a rewriting'])(

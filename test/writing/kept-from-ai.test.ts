@@ -325,10 +325,11 @@ test('what is hidden in a rewriting is not sent before the writer has accepted i
   await (await prepareQuestion(page))();
   await expectNoHemlock();
 
-  // The old passage returns hidden, so it is not sent again.
+  // The old passage is hidden too, so it is not sent again.
   models.requests.length = 0;
   await rewriteButton('Retry').click();
   await page.locator('::-p-text(Rewrite is disabled when the selection includes)').wait();
+  await rewriteButton('Discard').click();
   await page.locator('.scene ::-p-text(It was the hemlock.)').wait();
   expect(JSON.stringify(models.requests)).not.toMatch(/hemlock/i);
 });

@@ -89,43 +89,40 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
 
 const visitAgain = () => program.go('/settings').then(() => page.goBack());
 const reload = () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
-/** Waits for the first words of an answer to Retry. */
-const firstWords = () => page.locator('.scene p::-p-text(rose. The)').wait();
+/** Waits for the beginning of the next version. */
+const nextBegins = () => page.locator('.scene p::-p-text(rose. The)').wait();
 
-test.each<[name: string, pace: typeof quickly, go: () => Promise<unknown>, later: string[]]>([
+const rewritten = 'The river rose.|Nobody slept.';
+const edited = 'The river rose.|Nobody ever slept.';
+test.each<[when: string, name: string, go: () => Promise<unknown>, states: string[]]>([
   // The new rewrite is a step too, or it would be lost when the writer only wants to compare.
-  ['Retry', quickly, () => rewriteButton('Apply').wait(), ['It was late.', 'The river rose.|Nobody slept.']],
-  // The beginning of a new rewrite does not take the place of the passage.
-  ['Retry', slowly, () => firstWords().then(visitAgain), ['It was late.']],
-  ['Retry', slowly, () => firstWords().then(reload), ['It was late.']],
-  ['Discard', quickly, visitAgain, ['It was late.']],
-])(
-  'undo restores an edited rewrite after %s, before a new one or on another visit',
-  async (name, pace, go, later) => {
-    const scene = await open(paragraph('It was late.', 'a'));
-    await rewriteScene();
-    await rewriteButton('Apply').wait();
-    await putCaretAfter(scene, 'Nobody');
-    await page.keyboard.type(' ever');
-    Object.assign(models.setting, pace);
-    onTestFinished(() => void Object.assign(models.setting, quickly));
-    await rewriteButton(name).click();
-    await go();
-    await page.waitForSelector(textIn(scene));
-    await page.focus(textIn(scene));
-    const edited = 'The river rose.|Nobody ever slept.';
-    const steps = [
-      ...later.slice(0, -1).map((state) => [undo, state] as const),
-      [undo, edited] as const,
-      ...later.map((state) => [redo, state] as const),
-    ];
-    for (const [press, expected] of steps) {
-      await press();
-      await expect.poll(() => shown(scene), patience).toBe(expected);
-      await expect.poll(() => stored(scene), patience).toBe(expected);
-    }
-  },
-);
+  ['Retry', 'Retry', () => rewriteButton('Apply').wait(), [edited, rewritten]],
+  ['Retry and leaving too early', 'Retry', () => nextBegins().then(visitAgain), [rewritten, edited]],
+  ['Retry and a reload too early', 'Retry', () => nextBegins().then(reload), [rewritten, edited]],
+  ['Discard, on another visit', 'Discard', visitAgain, [edited, 'It was late.']],
+])('an edited rewrite stays or comes back by undo after %s', async (when, name, go, states) => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  await rewriteScene();
+  await rewriteButton('Apply').wait();
+  await putCaretAfter(scene, 'Nobody');
+  await page.keyboard.type(' ever');
+  if (when.endsWith('early')) Object.assign(models.setting, slowly);
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await rewriteButton(name).click();
+  await go();
+  await page.waitForSelector(textIn(scene));
+  await page.focus(textIn(scene));
+  const [before, after] = states;
+  for (const [press, expected] of [
+    [undefined, after],
+    [undo, before],
+    [redo, after],
+  ] as const) {
+    await press?.();
+    await expect.poll(() => shown(scene), patience).toBe(expected);
+    await expect.poll(() => stored(scene), patience).toBe(expected);
+  }
+});
 
 test('words typed in a rewrite are saved while it is being written, and the old passage is in a revision', async () => {
   const scene = await open(paragraph('It was late.', 'a'));
@@ -490,6 +487,9 @@ test('after Retry by keyboard the focus is on Stop', async () => {
   await again!.focus();
   await page.keyboard.press('Enter');
   await page.waitForSelector(`${panel} button::-p-text(Stop)`);
+  await page.keyboard.press('Enter');
+  // The text before is there again, and the same button accepts it.
+  await page.waitForSelector(`${panel} button::-p-text(Apply)`);
   await page.keyboard.press('Enter');
   await page.waitForSelector(panel, { hidden: true });
   models.setting.fault = null;

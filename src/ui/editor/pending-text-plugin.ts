@@ -23,14 +23,18 @@ import {
   continueText,
   isChanged,
   isContinuedByWriter,
-  isRewriting,
+  isSaved,
   isWaiting,
   mapRest,
   type PendingText,
   piecesOf,
   readWritten,
   releaseTypedWords,
+  removeWhole,
+  replaceText,
   restoreOriginal,
+  takeBack,
+  versionsOf,
   withoutWaiting,
   wordsOf,
 } from './pending-text';
@@ -55,7 +59,9 @@ import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from 
  * 4. The writer's first change in a text accepts it, as it was before that change. What the model adds from then on is the
  *    rest of the text. It waits behind the accepted words, until the writer changes it too, the model ends or a minute has
  *    passed.
- * 5. What the writer hides from models stays hidden: if they hide a part of one version, all of the other is hidden too.
+ * 5. Another version takes the place of a text with its first words. Until it is whole or accepted, the one before it is saved
+ *    instead, and returns when it is removed.
+ * 6. What the writer hides from models stays hidden: if they hide a part of one version, all of the other is hidden too.
  */
 
 /** A place where a model's text will appear. */
@@ -64,6 +70,8 @@ interface AwaitedText {
   place: DocumentRange;
   /** The label shown until the text arrives. Without one, the passage is marked as waiting to be rewritten. */
   label?: string;
+  /** The version that stands there and gives way to the text. */
+  earlierId?: string;
 }
 
 /**
@@ -88,12 +96,16 @@ const pendingTexts = new PluginKey<PendingState>('pendingTexts');
 type PendingChange = (pending: PendingState) => Partial<PendingState>;
 const pendingIn = (state: EditorState): PendingState => pendingTexts.getState(state) ?? nothingPending;
 
-const unacceptedIn = (state: EditorState) => pendingIn(state).texts.filter(({ isAccepted }) => !isAccepted);
+/** The texts that wait as a whole, with the versions before them that can return. */
+const unacceptedIn = (state: EditorState) =>
+  pendingIn(state)
+    .texts.flatMap(versionsOf)
+    .filter(({ isAccepted }) => !isAccepted);
 /** The texts that wait for the writer's decision, and those whose rest does. */
 const waitingIn = (state: EditorState) => pendingIn(state).texts.filter(isWaiting);
 /** Those that are left out, or without their rest, when the document is saved. */
 const unsavedIn = (state: EditorState) =>
-  waitingIn(state).filter((text) => text.isAccepted || isRewriting(text));
+  waitingIn(state).filter((text) => text.isAccepted || !isSaved(text));
 
 export const PendingTexts = pluginExtension<PendingState>('pendingTexts', () => ({
   key: pendingTexts,
@@ -240,9 +252,22 @@ const withoutCall =
     return { awaited: awaited.filter(isOther), texts: texts.filter(isOther) };
   };
 
+const findAwaited = (state: EditorState, callId: string) =>
+  pendingIn(state).awaited.find((each) => each.callId === callId);
+
 /** The place where a text will appear; undefined when its first words are there. */
 export const awaitedPlace = (state: EditorState, callId: string): DocumentRange | undefined =>
-  pendingIn(state).awaited.find((each) => each.callId === callId)?.place;
+  findAwaited(state, callId)?.place;
+
+/** The passage that a text replaces, in the document without that text; undefined if the writer has deleted both. */
+export function findPassage(state: EditorState, callId: string) {
+  const place = awaitedPlace(state, callId);
+  if (place) return { doc: state.doc, place };
+  const without = new Transform(state.doc);
+  const text = findText(state, callId);
+  const passage = text && restoreOriginal(without, text);
+  return passage && { doc: without.doc, place: passage };
+}
 
 /** Shows the place where a text will appear. */
 export function awaitText({ state, view }: Editor, text: AwaitedText) {
@@ -266,29 +291,27 @@ export function showText(
   if (!written) return true;
   const { tr } = state;
   const known = findText(state, callId);
-  const place = awaitedPlace(state, callId);
-  const text = place ? beginText(tr, place, callId, written) : continueText(tr, known!, written);
+  const awaited = findAwaited(state, callId);
+  const earlier = awaited?.earlierId === undefined ? undefined : findText(state, awaited.earlierId);
+  const begin = (place: DocumentRange) =>
+    earlier ? replaceText(tr, earlier, callId, written) : beginText(tr, place, callId, written);
+  const text = awaited ? begin(awaited.place) : continueText(tr, known!, written);
   // The writer may be in the middle of a word at the end of what they have changed.
   const isWriterAtEnd = known !== undefined && isContinuedByWriter(known);
   keepCaret(tr, state, isWriterAtEnd ? -1 : 1);
-  // A caret below a beat, or behind what its model has written so far, stays behind the growing text.
-  const end = place?.to ?? wordsOf(state.doc, callId)?.to;
-  if (!isWriterAtEnd && state.selection.empty && state.selection.head === end)
+  // A caret below a beat, or behind what its model has written so far, stays behind the growing text. So does one within the
+  // version before.
+  const { empty, head } = state.selection;
+  const end = awaited?.place.to ?? wordsOf(state.doc, callId)?.to;
+  const isWithinEarlier = earlier && awaited!.place.from <= head && head <= awaited!.place.to;
+  if (isWithinEarlier || (!isWriterAtEnd && empty && head === end))
     tr.setSelection(Selection.near(tr.doc.resolve(wordsOf(tr.doc, callId)!.to), -1));
   const change = asModelChange(tr, (pending) => {
     const { awaited, texts = [] } = withoutCall(callId)(pending);
-    return { awaited, texts: [...texts, text] };
+    return { awaited, texts: [...texts.filter((each) => each.callId !== earlier?.callId), text] };
   });
   view.dispatch(change.setMeta('preventUpdate', !isSaveDue));
   return true;
-}
-
-/** Moves the caret to the end of a text that replaces the one in which it was. It then stays behind the growing text. */
-export function goBehindText({ state, view }: Editor, callId: string) {
-  const { tr, doc } = state;
-  view.dispatch(
-    asModelChange(tr.setSelection(TextSelection.create(doc, wordsOf(doc, callId)!.to)), () => ({})),
-  );
 }
 
 const findText = (state: EditorState, callId: string) =>
@@ -310,8 +333,9 @@ function noteText(
   editor.emit('update', { editor, transaction: editor.state.tr, appendedTransactions: [] });
 }
 
-/** Notes that a text is complete. */
-export const endText = (editor: Editor, callId: string) => noteText(editor, callId, { isGrowing: false });
+/** Notes that a model has ended. A whole text takes the place of the version before it for good. */
+export const endText = (editor: Editor, callId: string, isWhole = true) =>
+  noteText(editor, callId, { isGrowing: false, ...(isWhole && { earlier: undefined }) });
 
 /** Whether a text, or the place that waits for it, still exists. */
 export const placeIsKept = (state: EditorState, callId: string): boolean =>
@@ -327,8 +351,8 @@ export const pendingWords = ({ doc }: EditorState, callId: string): string =>
     .join('');
 
 /**
- * Removes a text and its place, and restores the replaced passage. What the writer has typed in it goes too, unless
- * `keepsTyped` is set. Returns the range of the passage.
+ * Removes a text and its place, and restores the version before it or the replaced passage. What the writer has typed in it
+ * goes too, unless `keepsTyped` is set. Returns the range of the passage.
  */
 export function removeText(editor: Editor, callId: string, keepsTyped = false): DocumentRange | undefined {
   const { view } = editor;
@@ -339,37 +363,20 @@ export function removeText(editor: Editor, callId: string, keepsTyped = false): 
   const text = findText(state, callId);
   const next = new Transform(state.doc);
   if (text && keepsTyped) releaseTypedWords(next, text);
-  removeEmptied(next, callId);
-  const passage = text ? restoreOriginal(next, text) : awaitedPlace(state, callId);
-  if (passage && text?.original.size === 0) removeEmptySection(next, passage.from);
+  const replaced = text?.earlier && takeBack(next, text);
+  const passage = replaced?.passage ?? (text ? removeWhole(next, text) : awaitedPlace(state, callId));
   // The writer may be typing one of the kept words.
   if (keepsTyped) replaceChangedParts(tr, next.doc);
   else for (const step of next.steps) tr.step(step);
   keepCaret(tr, state);
-  view.dispatch(asModelChange(tr, withoutCall(callId)));
+  const change = asModelChange(tr, (pending) => {
+    const { awaited, texts = [] } = withoutCall(callId)(pending);
+    return { awaited, texts: replaced?.earlier ? [...texts, replaced.earlier] : texts };
+  });
+  view.dispatch(change);
   // The writer may have been in the title of a section that is gone with the text.
   if (hadFocus && !containsFocus(editor)) view.focus();
   return passage;
-}
-
-/** Removes the paragraphs of a text that the writer has emptied. If no word is left, they may be writing there instead. */
-function removeEmptied(tr: Transform, callId: string) {
-  if (piecesOf(tr.doc, callId).length)
-    tr.doc.descendants((node, position) => {
-      const isEmptied =
-        node.isTextblock && !node.childCount && String(node.attrs.id).startsWith(`${callId}-`);
-      const from = tr.mapping.map(position);
-      if (isEmptied) tr.deleteRange(from, from + node.nodeSize);
-    });
-}
-
-/** Removes a section that the writer has put around all of a new text, unless they have named it or written in it. */
-function removeEmptySection(tr: Transform, position: number) {
-  const $place = tr.doc.resolve(position);
-  const section = $place.depth > 1 ? $place.node(-1) : undefined;
-  const empty = section?.type.name === 'collapsible' && section.type.createAndFill()!;
-  if (empty && section.attrs.title === empty.attrs.title && section.content.size === empty.content.size)
-    tr.delete($place.before(-1), $place.after(-1));
 }
 
 /**
@@ -386,10 +393,21 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
 
 /** Makes a text the writer's, as it is now. It stays marked until `closeText`. */
 export const acceptText = (editor: Editor, callId: string) =>
-  noteText(editor, callId, { isAccepted: true, rest: undefined }, { stepOfParts: undefined });
+  noteText(
+    editor,
+    callId,
+    { isAccepted: true, rest: undefined, earlier: undefined },
+    { stepOfParts: undefined },
+  );
 
 export const isAccepted = (state: EditorState, callId: string): boolean =>
   findText(state, callId)?.isAccepted === true;
+
+/** Whether the writer has accepted a text, or a version before it that can return. */
+export function isAnyVersionAccepted(state: EditorState, callId: string): boolean {
+  const text = findText(state, callId);
+  return text !== undefined && versionsOf(text).some(({ isAccepted }) => isAccepted);
+}
 
 /** Whether any words of a text wait for the writer's decision. */
 export const isAnyWaiting = (state: EditorState, callId: string): boolean =>
@@ -441,7 +459,7 @@ export function beforeStepOfParts(state: EditorState): { doc: Node; undoGroupId?
  * one is accepted, and so does the end of an accepted text until its rest is.
  */
 export const documentToSave = (state: EditorState): Node =>
-  withoutMarks(withoutWaiting(state.doc, unsavedIn(state)), unacceptedIn(state));
+  withoutMarks(withoutWaiting(state.doc, unsavedIn(state), isSaved), unacceptedIn(state));
 
 /** Removes the marks of texts that do not wait here from a stored document, to compare it with the editor's. */
 export const asShownIn = (state: EditorState, stored: Node): Node =>

@@ -16,7 +16,9 @@ import {
   type PendingText,
   piecesOf,
   readWritten,
+  replaceText,
   restoreOriginal,
+  takeBack,
   withoutWaiting,
 } from './pending-text';
 import { closeText, pendingWords } from './pending-text-plugin';
@@ -36,7 +38,8 @@ function read(markdown: string): Node {
   return schema.nodeFromJSON({ type: 'doc', content: named(markdownTextToDoc(markdown).content) });
 }
 
-const written = (markdown: string) => readWritten(schema, 'call', markdownTextToDoc(markdown).content);
+const written = (markdown: string, callId = 'call') =>
+  readWritten(schema, callId, markdownTextToDoc(markdown).content);
 
 const textOf = (doc: Node) => doc.textBetween(0, doc.content.size, ' / ');
 
@@ -108,6 +111,17 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
     });
     expect(marked.join('')).toBe(textOf(written(answer)!).replaceAll(' / ', ''));
     expect(withoutWaiting(tr.doc, [text]).toJSON()).toEqual(scene.toJSON());
+  });
+
+  test.each(answers)('an earlier version is as before when "%s" is removed', (answer) => {
+    const tr = new Transform(scene);
+    const text = write(tr, place, answers[1]!);
+    tr.split(find(tr.doc, 'spoke').to);
+    const before = tr.doc;
+    const next = writeNext(tr, text, answer);
+    expect(withoutWaiting(tr.doc, [next]).toJSON()).toEqual(scene.toJSON());
+    takeBack(tr, next);
+    expect(tr.doc.toJSON()).toEqual(before.toJSON());
   });
 
   test('changes beside the text stay when it is removed', () => {
@@ -423,6 +437,30 @@ test('any text in place of any passage leaves all other words, and no trace when
     expect([seed, withoutWaiting(tr.doc, [text]).toJSON()]).toEqual([seed, own.doc.toJSON()]);
     pressKey();
     expect([seed, withoutWaiting(tr.doc, [text]).textContent]).toEqual([seed, own.doc.textContent]);
+  }
+});
+
+/** Puts another version in the place of a text, in pieces. */
+function writeNext(tr: Transform, text: PendingText, answer: string): PendingText {
+  const [first, ...pieces] = [1, 4, answer.length].flatMap(
+    (length) => written(answer.slice(0, length), 'next') ?? [],
+  );
+  return pieces.reduce((next, piece) => continueText(tr, next, piece), replaceText(tr, text, 'next', first!));
+}
+
+test('the words of an earlier version come back as the writer has left them when the next one is removed', () => {
+  for (let seed = 1; seed <= Number(process.env.SEEDS ?? 100); seed++) {
+    const { tr, own, text, pressKey } = rewriteRandomly(seed);
+    if (seed % 2) pressKey();
+    const { textContent } = tr.doc;
+    const next = writeNext(tr, text, createRandom(seed).pick(randomAnswers));
+    tr.doc.check();
+    const without = new Transform(tr.doc);
+    restoreOriginal(without, next);
+    expect([seed, without.doc.textContent]).toEqual([seed, own.doc.textContent]);
+    expect(takeBack(tr, next).earlier).toBe(text);
+    tr.doc.check();
+    expect([seed, tr.doc.textContent]).toEqual([seed, textContent]);
   }
 });
 

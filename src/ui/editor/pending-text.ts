@@ -1,6 +1,6 @@
 import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model';
 import { Selection, type Transaction } from '@tiptap/pm/state';
-import { type Mappable, type Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { type Mappable, Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import { isSameValue } from '#shared/same-value';
 import { changesBetween } from '#shared/sequence-diff';
@@ -29,6 +29,15 @@ export interface PendingText {
   written: Node;
   /** The last document in which the writer had not changed the text. */
   unchanged: Node;
+  /** The version that it has replaced. That one returns with it, until this one is whole or the writer's. */
+  earlier?: EarlierVersion;
+}
+
+interface EarlierVersion {
+  text: PendingText;
+  /** The place without any version, and the step that puts this one there. */
+  place: DocumentRange;
+  step: ReplaceStep;
 }
 
 /**
@@ -114,7 +123,18 @@ export function changesWaiting({ before, doc, mapping }: Transaction, text: Pend
 const lettersIn = ({ content }: Slice): string => content.textBetween(0, content.size);
 
 /** Whether the text replaces words of the writer. */
-export const isRewriting = ({ original }: PendingText): boolean => lettersIn(original) !== '';
+const isRewriting = ({ original }: PendingText): boolean => lettersIn(original) !== '';
+
+type IsKept = (text: PendingText) => boolean;
+
+/** Whether a text is saved. New text is saved before it is accepted, but not in place of an earlier version. */
+export const isSaved: IsKept = (text) => text.isAccepted || (!isRewriting(text) && !text.earlier);
+
+/** A text and the versions before it that can return. */
+export const versionsOf = (text: PendingText): PendingText[] => [
+  text,
+  ...(text.earlier ? versionsOf(text.earlier.text) : []),
+];
 
 /**
  * Whether the writer has changed the text: its words, their format, or the blocks that they stand in. The words beside it do
@@ -217,9 +237,72 @@ export function continueText(tr: Transform, text: PendingText, written: Node): P
   // The text is put in place anew, but the document only changes from the first difference on.
   const next = new Transform(doc);
   const begun = beginText(next, restoreOriginal(next, text)!, callId, written);
-  const sizeBehind = next.doc.content.size - changedRanges(next).at(-1)!.to;
-  tr.step(difference(doc, next.doc, sizeBehind));
-  return { ...begun, unchanged: tr.doc };
+  tr.step(difference(doc, next.doc, sizeBehindChanges(next)));
+  return { ...begun, unchanged: tr.doc, earlier: text.earlier };
+}
+
+const sizeBehindChanges = (tr: Transform) => tr.doc.content.size - changedRanges(tr).at(-1)!.to;
+
+/** Puts the first words of a new version in the place of a text. */
+export function replaceText(tr: Transform, text: PendingText, callId: string, written: Node): PendingText {
+  const without = new Transform(tr.doc);
+  const passage = removeWhole(without, text)!;
+  const step = difference(without.doc, tr.doc, sizeBehindChanges(without));
+  for (const each of without.steps) tr.step(each);
+  const begun = beginText(tr, passage, callId, written);
+  const place = restoreOriginal(new Transform(tr.doc), begun)!;
+  return { ...begun, earlier: { text, place, step } };
+}
+
+/**
+ * Removes a text. Returns the version before it, which is there again as the writer has left it, and the passage that both
+ * have replaced.
+ */
+export function takeBack(tr: Transform, text: PendingText) {
+  const { earlier } = text;
+  const passage = restoreOriginal(tr, text);
+  if (!passage || !earlier) return { passage };
+  const { place, step } = earlier;
+  // The writer may have typed before the place or behind it.
+  const from = step.from + passage.from - place.from;
+  replaceIn(tr, from, step.to + passage.to - place.to, step.slice);
+  return { passage, earlier: earlier.text };
+}
+
+/** Removes a text with the blocks that would stay empty. Returns the range of the passage that it has replaced. */
+export function removeWhole(tr: Transform, text: PendingText): DocumentRange | undefined {
+  removeEmptied(tr, text.callId);
+  const passage = restoreOriginal(tr, text);
+  if (!passage || text.original.size) return passage;
+  const nextStep = tr.steps.length;
+  removeEmptySection(tr, passage.from);
+  const from = tr.mapping.slice(nextStep).map(passage.from);
+  return { from, to: from };
+}
+
+/** Removes the paragraphs of a text that the writer has emptied. If no word is left, they may be writing there instead. */
+function removeEmptied(tr: Transform, callId: string) {
+  if (piecesOf(tr.doc, callId).length)
+    tr.doc.descendants((node, position) => {
+      const isEmptied =
+        node.isTextblock && !node.childCount && String(node.attrs.id).startsWith(`${callId}-`);
+      const from = tr.mapping.map(position);
+      if (isEmptied) tr.deleteRange(from, from + node.nodeSize);
+    });
+}
+
+/** Removes a section that the writer has put around all of a new text, unless they have named it or written in it. */
+function removeEmptySection(tr: Transform, position: number) {
+  const $place = tr.doc.resolve(position);
+  const section = $place.depth > 1 ? $place.node(-1) : undefined;
+  const empty = section?.type.name === 'collapsible' && section.type.createAndFill()!;
+  if (empty && section.attrs.title === empty.attrs.title && section.content.size === empty.content.size)
+    tr.delete($place.before(-1), $place.after(-1));
+}
+
+/** Puts content into a place, which the writer may have changed so that it fits there in another way only. */
+function replaceIn(tr: Transform, from: number, to: number, content: Slice) {
+  if (tr.maybeStep(new ReplaceStep(from, to, content)).failed) tr.replace(from, to, content);
 }
 
 /** Adds the new words of a text behind those that the writer has changed. */
@@ -303,8 +386,7 @@ export function restoreOriginal(tr: Transform, text: PendingText): DocumentRange
   const own = ownContent(tr.doc.slice(from, to).content, text.callId);
   const original = withPresentSettings(text.original, tr.doc.resolve(to));
   const nextStep = tr.steps.length;
-  // The writer may have changed the blocks around the text, so that the original fits in another way only.
-  if (tr.maybeStep(new ReplaceStep(from, to, original)).failed) tr.replace(from, to, original);
+  replaceIn(tr, from, to, original);
   const $end = tr.doc.resolve(tr.mapping.slice(nextStep).map(to));
   const isBehindBlock = $end.parent.isTextblock && !own.firstChild?.isInline;
   if (own.size) tr.insert(isBehindBlock ? $end.after() : $end.pos, own);
@@ -365,17 +447,28 @@ function ownContent(content: Fragment, callId: string): Fragment {
   return own.some((node) => node.isText || !node.isInline) ? Fragment.from(own) : Fragment.empty;
 }
 
-/** Removes what waits for the writer's decision. `earlier` are the steps since the document that the text is in. */
-function removeWaiting(tr: Transform, text: PendingText, earlier: Mapping) {
-  if (!text.isAccepted) return void restoreOriginal(tr, text);
-  const { rest } = mapRest(text, earlier);
-  if (rest) tr.maybeStep(rest);
+/**
+ * Removes what waits for the writer's decision. `earlier` are the steps since the document that the text is in. `isKept` tells
+ * which of the versions before it may take its place.
+ */
+function removeWaiting(tr: Transform, text: PendingText, earlier: Mapping, isKept: IsKept) {
+  if (text.isAccepted) {
+    const { rest } = mapRest(text, earlier);
+    if (rest) tr.maybeStep(rest);
+    return;
+  }
+  let shown = takeBack(tr, text).earlier;
+  while (shown && !isKept(shown)) shown = takeBack(tr, shown).earlier;
 }
 
 /** Returns the document without what waits for the writer's decision. */
-export function withoutWaiting(doc: Node, texts: readonly PendingText[]): Node {
+export function withoutWaiting(
+  doc: Node,
+  texts: readonly PendingText[],
+  isKept: IsKept = ({ isAccepted }) => isAccepted === true,
+): Node {
   const tr = new Transform(doc);
-  for (const text of texts) removeWaiting(tr, text, tr.mapping);
+  for (const text of texts) removeWaiting(tr, text, tr.mapping, isKept);
   return tr.doc;
 }
 
@@ -393,18 +486,21 @@ export function changeAround(
   const textOfStep = new Map<number, PendingText>();
   for (const text of texts) {
     textOfStep.set(tr.steps.length, text);
-    removeWaiting(tr, text, tr.mapping.slice(start));
+    removeWaiting(tr, text, tr.mapping.slice(start), isSaved);
   }
   const end = tr.steps.length;
   change();
   const changed = new Map<PendingText, PendingText>();
+  // It knows which steps put back what others have removed, so that places within that content are found again.
+  const mapping = new Mapping([...tr.mapping.maps]);
   for (let index = end - 1; index >= start; index--) {
-    const step = tr.steps[index]!.invert(tr.docs[index]!).map(tr.mapping.slice(index + 1));
+    const step = tr.steps[index]!.invert(tr.docs[index]!).map(mapping.slice(index + 1));
     const text = textOfStep.get(index);
     const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
     const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;
     const hasChanged = Boolean(text && original && lettersIn(original) !== lettersIn(text.original));
     if (!step || (text && isObsolete(text, hasChanged)) || tr.maybeStep(step).failed) continue;
+    mapping.appendMap(step.getMap(), index);
     if (text && original) changed.set(text, { ...text, original });
   }
   return changed;

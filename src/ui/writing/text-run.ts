@@ -12,8 +12,9 @@ import {
   beforeStepOfParts,
   closeText,
   endText,
-  goBehindText,
+  findPassage,
   isAccepted,
+  isAnyVersionAccepted,
   isAnyWaiting,
   isByModel,
   pendingWords,
@@ -81,11 +82,6 @@ interface TextRunOptions {
   isPart?: boolean;
   /** True if the text replaces another. It then stays visible after the model has failed. */
   isRewriting?: boolean;
-  /**
-   * True if the text comes in place of a former answer that the writer had changed. Since the removal of that one is an undo
-   * step, this text becomes one at its end, so that the writer can go back and forth between the two.
-   */
-  followsChanged?: boolean;
 }
 
 /** Makes a change an undo step that the story keeps, since the editor's own history has none for it. */
@@ -111,6 +107,10 @@ const MAX_CHARACTERS_AT_ONCE = 5000;
 /**
  * One text of a model, from the request until the writer accepts or discards it. Only the run starts and stops the
  * model. It ends when its place in the text is deleted.
+ *
+ * Each retry adds a version at the same place, which is a run too. The version before it stays in the text until the first
+ * words of the new one arrive, and returns if that one ends without words, or if the writer leaves before it is whole. Only a
+ * version that is whole, or that the writer has accepted, replaces the earlier ones for good.
  */
 export class TextRun {
   readonly callId: string = crypto.randomUUID();
@@ -130,21 +130,17 @@ export class TextRun {
   private isWriterElsewhere = false;
   private readonly drawing = new PacedDrawing(() => this.show());
   private stopModel: (() => void) | undefined;
-  /** The first undo step of the story that has words of this text. */
+  /** The last undo step of the story that has words of this text. */
   private undoGroupId: string | undefined;
-  /** The text that stands at this place until the first words of the new one arrive. If none come, it stays. */
+  /** The version before this one, as long as it can return. */
   private earlier: TextRun | undefined;
-  /** The text that these words have replaced. It comes back if they turn out to be reasoning. */
-  private replaced: TextRun | undefined;
-  private followsChanged: boolean | undefined;
 
   constructor(private readonly options: TextRunOptions) {
-    this.followsChanged = options.followsChanged;
-    runAt(options.key)?.stop();
-    this.earlier = runAt(options.key);
-    addRun(options.key, this);
-    const { editor } = options;
-    const place = options.findPlace(editor.state.doc);
+    const { key, editor } = options;
+    // A request without an answer leaves its place to this one.
+    const place = runAt(key)?.stop() ?? options.findPlace(editor.state.doc);
+    this.earlier = runAt(key);
+    addRun(key, this);
     if (place) {
       this.editor = editor;
       editor.on('transaction', this.follow);
@@ -180,11 +176,25 @@ export class TextRun {
     return this.isComplete ? text : withoutOpenPhrase(text);
   }
 
-  /** Stops the model. The text written so far waits for the writer's decision. */
-  stop() {
+  /** The passage that is rewritten, in the document without any version. */
+  get passage(): ReturnType<typeof findPassage> {
+    const { earlier, isPlaced, callId, options } = this;
+    return earlier && !isPlaced ? earlier.passage : findPassage(options.editor.state, callId);
+  }
+
+  /**
+   * Stops the model. The text written so far waits for the writer's decision. If there is none, the run ends, and its place is
+   * returned.
+   */
+  stop(): DocumentRange | undefined {
     this.stopAndSave();
-    if (this.text.trim() && !this.state.isHidden) this.set({ phase: 'over' });
-    else this.remove();
+    if (!this.text.trim() || this.state.isHidden || this.state.phase === 'failed') return this.remove();
+    this.set({ phase: 'over' });
+  }
+
+  /** Asks the model for another version. */
+  retry() {
+    new TextRun(this.options);
   }
 
   /**
@@ -200,13 +210,15 @@ export class TextRun {
     return words;
   }
 
-  /** Discards the text. Returns the range of the passage that it had replaced. */
+  /** Discards all versions. Returns the range of the passage that they had replaced. */
   discard(): DocumentRange | undefined {
     this.endGeneration();
-    this.earlier?.discard();
-    return this.remove();
+    const { earlier } = this;
+    const passage = this.remove();
+    return earlier ? earlier.discard() : passage;
   }
 
+  /** Removes this version. The one before it is there again. */
   private remove(): DocumentRange | undefined {
     const passage = this.removeFromEditor();
     this.endRun();
@@ -223,11 +235,12 @@ export class TextRun {
       this.asStep((undoGroupId) => closeText(editor, callId, isPart ? undoGroupId : undefined));
     else closeText(editor, callId);
     onKept?.({ prose, undoGroupId: this.undoGroupId });
+    this.endEarlier();
     this.endRun();
   }
 
   /** Whether the writer has made the text theirs, for example by a change in it. */
-  get isAccepted() {
+  private get isAccepted() {
     return this.editor !== null && isAccepted(this.editor.state, this.callId);
   }
 
@@ -237,8 +250,10 @@ export class TextRun {
 
   /** Makes all words so far the writer's. The frame stays open, so that they can still discard them. */
   private acceptWaiting() {
+    if (!isAnyWaiting(this.editor!.state, this.callId)) return;
     this.acceptedAt = performance.now();
     this.asStep(() => acceptText(this.editor!, this.callId));
+    this.endEarlier();
   }
 
   /** Makes a change that adds words of the model an undo step. */
@@ -251,11 +266,11 @@ export class TextRun {
     const textBefore = documentJson(before.doc);
     change(undoGroupId);
     announce('tamberlyn:sceneAiApplied', { sceneId, undoGroupId, textBefore, continues: before.undoGroupId });
-    this.undoGroupId ??= undoGroupId;
+    this.undoGroupId = undoGroupId;
   }
 
-  private awaitAt(place: DocumentRange) {
-    awaitText(this.options.editor, { callId: this.callId, place, label: this.options.label });
+  private awaitAt(place: DocumentRange, earlierId?: string) {
+    awaitText(this.options.editor, { callId: this.callId, place, label: this.options.label, earlierId });
     this.isPlaced = true;
   }
 
@@ -265,41 +280,38 @@ export class TextRun {
     this.drawnLength = 0;
     this.undoGroupId = undefined;
     const place = this.removeFromEditor(true);
-    if (place && this.replaced) this.putBackReplaced(place);
-    else if (place) this.awaitAt(place);
+    if (place && !this.earlier) this.awaitAt(place);
     this.set({ words: 0 });
   }
 
-  private isWriterIn(earlier: TextRun | undefined): boolean {
-    const { doc, selection } = this.options.editor.state;
-    const words = earlier && wordsOf(doc, earlier.callId);
-    return words !== undefined && words.from <= selection.head && selection.head <= words.to;
-  }
-
-  /** Removes the earlier text. If the writer has changed it, they can bring it back by undo. */
-  private replaceEarlier() {
+  /**
+   * Takes the place of the version before this one. If the writer has deleted that, the text comes below its beat, and a
+   * rewriting nowhere.
+   */
+  private takePlace() {
     const { earlier } = this;
-    this.earlier = undefined;
-    this.followsChanged ||= earlier?.isAccepted;
-    if (!earlier || earlier.isAccepted) return void earlier?.discard();
-    earlier.removeFromEditor();
-    this.replaced = earlier;
-  }
-
-  private putBackReplaced(place: DocumentRange) {
-    const earlier = this.replaced!;
-    const { callId, options, text } = earlier;
-    this.earlier = earlier;
-    this.replaced = undefined;
-    earlier.awaitAt(place);
-    showText(options.editor, callId, options.read(text), true);
-    endText(options.editor, callId);
+    const { editor, findPlace, isRewriting } = this.options;
+    const { doc } = editor.state;
+    const words = earlier && wordsOf(doc, earlier.callId);
+    if (words) {
+      const take = () => this.awaitAt(words, earlier.callId);
+      // What the writer has typed in the version before is no step of the editor any more.
+      if (earlier.isAccepted) keepAsStep(editor, take);
+      else take();
+      earlier.isPlaced = false;
+    } else if (!isRewriting) {
+      this.earlier = undefined;
+      earlier?.discard();
+      this.awaitAt(findPlace(doc)!);
+    }
   }
 
   private complete() {
     this.isComplete = true;
     this.stopAndSave();
-    this.set({ phase: 'over' });
+    // An answer without words replaces nothing.
+    if (this.earlier) this.remove();
+    else this.set({ phase: 'over' });
   }
 
   private fail(error: Error) {
@@ -308,8 +320,9 @@ export class TextRun {
     const isKept = this.isAccepted || (this.options.keepsPartialText && this.text.trim() !== '');
     if (!isKept && !this.options.isRewriting) this.removeFromEditor();
     this.set({ phase: isKept ? 'over' : 'failed', error });
-    if (this.earlier?.editor && !this.earlier.state.isHidden) {
-      this.earlier.set({ error });
+    const { earlier } = this;
+    if (!isKept && earlier?.editor && !earlier.state.isHidden) {
+      earlier.set({ error });
       this.remove();
     }
     this.options.onFailed?.(error);
@@ -330,16 +343,11 @@ export class TextRun {
     this.drawnLength = Math.min(this.drawnLength + MAX_CHARACTERS_AT_ONCE, this.text.length);
     const { editor, callId, reasoning, drawnText: text } = this;
     if (text.trim() && editor && !this.state.isHidden) {
-      const isWriterWithin = !this.isPlaced && this.isWriterIn(this.earlier);
-      if (!this.isPlaced) {
-        this.replaceEarlier();
-        this.awaitAt(this.options.findPlace(editor.state.doc)!);
-      }
       const now = performance.now();
       const isSaveDue = now - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaveDue) this.savedAt = now;
+      if (!this.isPlaced) this.takePlace();
       if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
-      if (isWriterWithin) goBehindText(editor, callId);
       if (now - this.acceptedAt >= REST_INTERVAL_MS) this.acceptRest();
       this.set({ words: this.countWords() });
     }
@@ -364,17 +372,17 @@ export class TextRun {
     this.endGeneration();
     const { editor, callId } = this;
     if (!editor) return;
-    this.acceptRest();
-    endText(editor, callId);
+    const isWhole = this.isComplete && wordsOf(editor.state.doc, callId) !== undefined;
+    // A whole text in place of one that the writer has accepted is an undo step, which leads back and forth between the two.
+    if (isWhole && isAnyVersionAccepted(editor.state, callId)) this.acceptWaiting();
+    else this.acceptRest();
+    endText(editor, callId, isWhole);
+    if (isWhole) this.endEarlier();
   }
 
-  /**
-   * Accepts what the model has added to changed text, which is not saved before, and a whole text that follows such a one. The
-   * beginning of one must not take the place of the passage.
-   */
+  /** Accepts what the model has added to accepted text, which is not saved before. */
   private readonly acceptRest = () => {
-    const isTheirs = this.isAccepted || (this.followsChanged && this.isComplete);
-    if (isTheirs && isAnyWaiting(this.editor!.state, this.callId)) this.acceptWaiting();
+    if (this.isAccepted) this.acceptWaiting();
   };
 
   private countWords = () =>
@@ -386,9 +394,10 @@ export class TextRun {
     // The writer's undo history leaves out what others change.
     if (transaction.getMeta('addToHistory') !== false) this.isWriterElsewhere ||= docChanged || selectionSet;
     if (!docChanged) return;
-    const isLost = this.options.keepsPartialText && !this.options.findPlace(editor.state.doc);
+    const isLost =
+      this.isNewest && this.options.keepsPartialText && !this.options.findPlace(editor.state.doc);
     // Prose stays when the writer deletes its beat. Their next undo restores the beat.
-    if (isLost) queueMicrotask(() => this.keep({ isStep: false }));
+    if (isLost) queueMicrotask(() => this.giveWay().keep({ isStep: false }));
     else if (!this.isPlaced) return;
     else if (placeIsKept(editor.state, this.callId)) this.set({ isHidden: false, words: this.countWords() });
     // Another version of the scene was loaded, which has no place for this text.
@@ -398,22 +407,40 @@ export class TextRun {
 
   private hide() {
     this.stopAndSave();
-    if (!this.text.trim() || this.state.phase === 'failed') return void this.discard();
-    this.set({ phase: 'over', isHidden: true });
+    // An undo brings back the deleted version before this one.
+    if (this.earlier) this.remove();
+    else if (!this.text.trim() || this.state.phase === 'failed') this.discard();
+    else this.set({ phase: 'over', isHidden: true });
+  }
+
+  private get isNewest() {
+    return runAt(this.options.key) === this;
+  }
+
+  /** Removes this version if the one before it can still return. Returns the version that stays. */
+  private giveWay(): TextRun {
+    const { earlier } = this;
+    if (!earlier) return this;
+    this.endGeneration();
+    this.remove();
+    return earlier.giveWay();
   }
 
   /** Accepts new text when the editor closes. Rewritings and half a line are discarded, unless the writer has changed them. */
   private readonly leave = () => {
+    if (!this.isNewest) return;
     const { isRewriting, keepsPartialText } = this.options;
-    const isUsable = !isRewriting && (keepsPartialText || !this.isRunning);
-    this.stopAndSave();
-    if (isUsable || this.isAccepted) this.keep();
-    else this.discard();
+    const run = this.giveWay();
+    const isUsable = !isRewriting && (keepsPartialText || !run.isRunning);
+    run.stopAndSave();
+    if (isUsable || run.isAccepted) run.keep();
+    else run.discard();
   };
 
   private removeFromEditor(keepsTyped = false): DocumentRange | undefined {
-    const { editor, isPlaced } = this;
+    const { editor, isPlaced, earlier } = this;
     this.isPlaced = false;
+    if (isPlaced && earlier) earlier.isPlaced = true;
     if (!isPlaced || !editor || editor.isDestroyed) return undefined;
     const remove = () => removeText(editor, this.callId, keepsTyped);
     return this.isAccepted && placeIsKept(editor.state, this.callId) ? keepAsStep(editor, remove) : remove();
@@ -428,7 +455,14 @@ export class TextRun {
     removeRun(this.options.key, this);
     if (this.earlier?.editor) addRun(this.options.key, this.earlier);
     this.earlier = undefined;
-    this.replaced?.endRun();
+  }
+
+  /** Ends the versions before this one, which replaces them for good. */
+  private endEarlier() {
+    const { earlier } = this;
+    this.earlier = undefined;
+    earlier?.endEarlier();
+    earlier?.endRun();
   }
 
   private set(change: Partial<TextRunState>) {

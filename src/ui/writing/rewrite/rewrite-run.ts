@@ -3,13 +3,13 @@ import { markdownTextToDoc } from '#shared/documents/index';
 import type { TextEnhancementRequest } from '#shared/records/ai-requests';
 import type { Prompt } from '#shared/records/prompts';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
-import { awaitedPlace } from '../../editor/pending-text-plugin';
 import { type DocumentRange, rangeTouchesNode } from '../../editor/transactions';
 import { texts } from '../../i18n';
 import { cancelAiJob } from '../../jobs/queue';
 import { startSceneRewriteJob } from '../../jobs/start-jobs';
 import type { RewriteRequest, RewriteTarget } from '../../kit/window-events';
 import { proseReader } from '../prose';
+import { runAt } from '../runs';
 import { type KeptText, TextRun } from '../text-run';
 import { isHiddenFromAi, readPassage } from './passages';
 import { mapRewriteInputs } from './rewrite-inputs';
@@ -35,7 +35,6 @@ interface RewriteOptions extends RewritePass {
   editor: Editor;
   novelId: string | null;
   label: string;
-  followsChanged?: boolean;
   onKept: (text: KeptText) => void;
 }
 
@@ -61,7 +60,7 @@ export function rewrite(options: RewriteOptions): TextRun {
         callId,
         callbacks,
         payload: () => ({
-          ...describePassage(options, callId),
+          ...describePassage(options),
           ...(modelSelection && { model: modelSelection }),
         }),
         source: { ...describeTarget(options).source, label, novelId, segmentIndex, segmentCount },
@@ -74,18 +73,16 @@ export function rewrite(options: RewriteOptions): TextRun {
     // A whole scene is rewritten in parts, from one beat to the next.
     isPart: options.scope === 'scene',
     isRewriting: true,
-    followsChanged: options.followsChanged,
   });
 }
 
 /** The request, with the passage as it is now. Throws if the writer has hidden some of it since they asked. */
-function describePassage(options: RewriteOptions, callId: string): TextEnhancementRequest {
-  const { editor, target, prompt, prompts, instruction, scope, segmentIndex, segmentCount } = options;
-  const { doc } = editor.state;
-  const passage = awaitedPlace(editor.state, callId)!;
-  if (rangeTouchesNode(doc, passage, isHiddenFromAi))
+function describePassage(options: RewriteOptions): TextEnhancementRequest {
+  const { target, prompt, prompts, instruction, scope, segmentIndex, segmentCount } = options;
+  const { doc, place } = runAt(rewriteKey(target))!.passage!;
+  if (rangeTouchesNode(doc, place, isHiddenFromAi))
     throw new Error(texts.translate('novels.manuscript.rewrite.disabledHiddenSectionSelection'));
-  const { sourceText, sourceMarkdown } = readPassage(doc, passage);
+  const { sourceText, sourceMarkdown } = readPassage(doc, place);
   const isScene = target.type === 'scene';
   const source = isScene ? sourceText : sourceMarkdown;
   return {

@@ -48,14 +48,13 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     if (!readPassage(editor!.state.doc, passage).sourceText) return refuse('errors.noText');
     return !isModelAt(editor!.state, passage) || refuse('disabledAtWork');
   };
-  const begin = (next: RewritePass, options: { followsChanged?: boolean } = {}) => {
+  const begin = (next: RewritePass) => {
     rewrite({
       ...next,
       editor: editor!,
       novelId,
       label: [findScene(target.id).label, label].filter(Boolean).join(' > '),
       onKept: (text) => keptParts.current.push(text),
-      ...options,
     });
     setPass(next);
   };
@@ -164,13 +163,7 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     onStop: () => runAt(key)?.stop(),
     onApply: thenNext(() => runAt(key)?.accept()),
     onDiscard: thenNext(() => runAt(key)?.discard()),
-    onRetry: () => {
-      const followsChanged = runAt(key)?.isAccepted;
-      const passage = runAt(key)?.discard();
-      if (!pass) return;
-      const retriedPass = passage ? { ...pass, passage } : pass;
-      if (canBegin(retriedPass)) begin(retriedPass, { followsChanged });
-    },
+    onRetry: () => runAt(key)?.retry(),
   };
 }
 
