@@ -891,6 +891,16 @@ describe('sections', () => {
     expect(await outline()).toBe('above|[se^cret|two]');
   });
 
+  test('give their selected text to a list that also has text from outside, unless they are hidden', async () => {
+    const makeList = () => withEditor((editor) => editor.commands.toggleBulletList());
+    await openWithCaret(shown('one', 't<wo'), 'be>low');
+    await makeList();
+    expect(await outline()).toBe('{one}|{{two}|{be^low}}');
+    await openWithCaret(hidden('one', 't<wo'), 'be>low');
+    await makeList();
+    expect(await outline()).toBe('[one|two]|be^low');
+  });
+
   test('stay whole when they are dragged while the caret is in one, also into another scene', async () => {
     const kept = block('collapsible', { hideFromAi: true }, paragraph('secret'));
     const outer = section('Outer', paragraph('one'));
