@@ -901,6 +901,17 @@ describe('sections', () => {
     expect(await outline()).toBe('[one|two]|be^low');
   });
 
+  test('that are hidden keep their text when a part of it is dropped into the rest', async () => {
+    await openWithCaret('ab<ove', hidden('one >two', 'three'));
+    await withEditor(({ view, state: { selection } }) => {
+      const { left: clientX, top: clientY } = view.coordsAtPos(selection.to + 2);
+      view.dragging = { slice: selection.content(), move: true };
+      const dataTransfer = new DataTransfer();
+      view.dom.dispatchEvent(new DragEvent('drop', { clientX, clientY, dataTransfer, bubbles: true }));
+    });
+    expect(await outline()).toBe('above|[one ^two|three]');
+  });
+
   test('stay whole when they are dragged while the caret is in one, also into another scene', async () => {
     const kept = block('collapsible', { hideFromAi: true }, paragraph('secret'));
     const outer = section('Outer', paragraph('one'));

@@ -16,10 +16,11 @@ export const HiddenSections = Extension.create({
   name: 'hiddenSections',
 
   dispatchTransaction({ transaction, next }) {
-    if (isAllowed(transaction) || !movesTextOut(transaction)) return next(transaction);
     const { state } = this.editor;
-    returnRest(transaction, state.selection);
-    const change = movesTextOut(transaction) ? deleteEmptyBlockAbove(state) : transaction;
+    const { selection } = state;
+    if (isAllowed(transaction) || !movesTextOut(transaction, selection)) return next(transaction);
+    returnRest(transaction, selection);
+    const change = movesTextOut(transaction, selection) ? deleteEmptyBlockAbove(state) : transaction;
     if (!change.doc.eq(state.doc)) next(change);
   },
 });
@@ -38,21 +39,23 @@ export function hiddenDepth(position: ResolvedPos): number {
 }
 
 /** Whether a change moves text out of its hidden section. When the writer shows a section, its text is still in it. */
-function movesTextOut({ before, doc, mapping }: Transaction): boolean {
+function movesTextOut({ before, doc, mapping }: Transaction, { $to }: Selection): boolean {
   const start = before.content.findDiffStart(doc.content);
   if (start === null) return false;
-  const isMovedOut = (old: ResolvedPos) => {
+  /** `side` is that of the text which is followed. */
+  const isMovedOut = (old: ResolvedPos, side: -1 | 1) => {
     const depth = hiddenDepth(old);
-    const { pos, deletedBefore } = mapping.mapResult(old.pos, -1);
-    if (!depth || deletedBefore) return false;
+    const { pos, deletedBefore, deletedAfter } = mapping.mapResult(old.pos, side);
+    if (!depth || (side < 0 ? deletedBefore : deletedAfter)) return false;
     const now = doc.resolve(pos);
     return !hiddenDepth(now) && !isInBlock(now, old.node(depth).attrs.id);
   };
   const end = before.content.findDiffEnd(doc.content)!.a;
-  let isFound = false;
+  // Words that are dropped behind the selection divide the rest of its last block.
+  let isFound = $to.parentOffset < $to.parent.content.size && isMovedOut($to, 1);
   before.nodesBetween(Math.min(start, end), Math.max(start, end), (block, position) => {
     const { size } = block.content;
-    if (block.isTextblock && size) isFound ||= isMovedOut(before.resolve(position + 1 + size));
+    if (block.isTextblock && size) isFound ||= isMovedOut(before.resolve(position + 1 + size), -1);
     return !isFound;
   });
   return isFound;
