@@ -73,18 +73,21 @@ function findPhrases(line: string): { signs: Sign[]; openings: Opening[] } {
   let end = 0;
   const take = (at: number, size: number) => {
     const [before = ' ', after = ' '] = [line[at - 1], line[at + size]];
+    const isAfterLetter = isLetter(before);
     const opening = openings[size]!.at(-1);
     if (opening && /\S/.test(before) && (!isLetter(after) || opening.word === word)) {
       signs.push({ at: opening.at, size, isEnd: false }, { at, size, isEnd: true });
       dropLast(({ at }) => at >= opening.at);
-    } else if (/\S/.test(after)) openings[size]!.push({ at, size, word, isAfterLetter: isLetter(before) });
+    } else if (/\S/.test(after) && !(isAfterLetter && opening))
+      // Within a phrase, those after a letter only stand for others.
+      openings[size]!.push({ at, size, word, isAfterLetter });
   };
   const dropLast = (isOver: (opening: Opening) => boolean) => {
     for (const ofSize of openings) while (ofSize.length && isOver(ofSize.at(-1)!)) ofSize.pop();
   };
   for (const { 0: asterisks, index: at } of line.matchAll(/(?<![\\*])\*{1,3}(?!\*)/g)) {
     const size = asterisks.length;
-    if (/\s/.test(line.slice(end, at))) word += 1;
+    if (/[^\p{L}\p{N}]/u.test(line.slice(end, at))) word += 1;
     end = at + size;
     dropLast((opening) => opening.isAfterLetter && opening.word !== word);
     const [italic, bold, both] = openings.slice(1).map((ofSize) => ofSize.at(-1));

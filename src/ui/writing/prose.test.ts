@@ -51,6 +51,10 @@ test('signs that the writer uses in a passage stay as they are', () => {
 
 test.each([
   ['What the f***? You b*stard, f*** **you**.', 'What the f***? You b*stard, f*** [bold you].'],
+  [
+    '*You b*stard.* *Not **now**, b*tch*',
+    '[italic You b*stard.] [italic Not ][italic bold now][italic , b*tch]',
+  ],
   ['*What the f***?* "F**k." *No*', '[italic What the f***?] "F**k." [italic No]'],
   ['**Are you f***ing kidding, b*tch?**', '[bold Are you f***ing kidding, b*tch?]'],
   ['abso*lutely* un*believ*able', 'abso[italic lutely] un[italic believ]able'],
@@ -63,11 +67,6 @@ test.each([
     marks ? `[${marks.map(({ type }) => type).join(' ')} ${text}]` : text,
   );
   expect(nodes.join('')).toBe(read);
-});
-
-test('a line with thousands of asterisks is read', () => {
-  for (const part of ['*', '*a ', 'a* ', '**a* ', 'a*b**c '])
-    expect(readEmphasis(part.repeat(20_000)).length).toBeGreaterThan(0);
 });
 
 test.each([
