@@ -313,7 +313,7 @@ export class SceneRevisionsModel extends RecordModel<
   storeEditorStep(sceneId: string, content: EditorDocument | null, direction: UndoDirection): void {
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
-    if (!current || current.contentHash === document.contentHash) return;
+    if (!current || hasSameText(this.getOne(current.id)!, document)) return;
     const revision = this.storeUnlisted(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
     recordEditorStep(this.services.undoLog, { ...changeOf(revision), ...states }, direction);

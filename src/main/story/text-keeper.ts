@@ -39,6 +39,8 @@ const PAUSE_MS = 30_000;
 export class SceneTextKeeper {
   /** The date of each scene's latest text, for the scenes written since the program started. */
   private readonly textDates = new Map<string, string>();
+  /** The scenes in which the writer has continued the stored text since it was replaced or the program started. */
+  private readonly continued = new Set<string>();
 
   constructor(
     private readonly revisions: SceneRevisionsModel,
@@ -59,6 +61,7 @@ export class SceneTextKeeper {
     // keeps it.
     if (holdsPendingText(content)) this.revisions.storePresent(sceneId, options);
     else this.revisions.storeWithPending(sceneId, options);
+    this.continued.delete(sceneId);
     return asTyped(content);
   }
 
@@ -76,9 +79,12 @@ export class SceneTextKeeper {
     // `SceneEditorSync` keeps the text when an editor reports its first undo, but that report may not have come.
     const isUnknownStep = step && !this.editorSync.isMoving(scene.id);
     if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.storeTyped();
-    // A text from before the program started may be in no revision, because the last run may have crashed.
-    if (replacesOthers || !textDate || isUnknownStep) this.revisions.storePresent(scene.id, options);
-    if (!textDate) this.revisions.storeEmptyStart(scene);
+    // The undo of the first typed words leads back to the text before them. It may be in no revision yet, also because the
+    // last run of the program may have crashed.
+    const isFirst = !this.continued.has(scene.id);
+    this.continued.add(scene.id);
+    if (replacesOthers || isFirst || isUnknownStep) this.revisions.storePresent(scene.id, options);
+    if (isFirst) this.revisions.storeEmptyStart(scene);
     return isUnseen ? this.joinWithStored(content, edit, stored) : asTyped(content);
   }
 

@@ -1,4 +1,4 @@
-import type { UndoDirection, UndoHistoryEntry, UndoState } from '#shared/records/undo';
+import type { UndoActionType, UndoDirection, UndoHistoryEntry, UndoState } from '#shared/records/undo';
 import { invert, type RowChange } from './row-changes';
 import type { UndoScope } from './undo-list';
 import type { UndoDraft, UndoHistoryModel } from './undo-log';
@@ -13,17 +13,32 @@ export function recordEditorStep(
   direction: UndoDirection,
 ): void {
   const state = (change.after ?? null) as UndoState;
+  if (matches((change.before ?? null) as UndoState, state)) return;
   if (moveToState(undoLog, change, state, direction)) return;
   const { done, undone } = undoLog.getAdjacent(change);
   const entry = direction === 'undo' ? done : undone;
   if (entry) splitEntry(undoLog, entry, state);
   // It was made before the undo, so everything else that was undone can still be redone.
   else if (direction === 'redo') undoLog.record({ ...change, isLate: true });
-  else {
-    // No entry contains the undone words, because they were stored when the record was created.
-    const words = { ...change, before: change.after, after: change.before };
-    recordUndone(undoLog, words, invert(undoLog.rows.takeWritten()), undone && dateBefore(undone));
-  }
+  else recordMissingWords(undoLog, change, undone && dateBefore(undone));
+}
+
+/**
+ * Records undone words that no entry contains. Usually they were stored when the record was created. Otherwise the writer
+ * has left the first text and returned to it, as by cutting a word and pasting it back. One more entry then leads from there
+ * to the present text.
+ */
+function recordMissingWords(undoLog: UndoHistoryModel, change: UndoDraft, createdAt: string | null): void {
+  const written = undoLog.rows.takeWritten();
+  if (!mayBeCreatedWithText(undoLog, change)) addEntry(undoLog, change, written, createdAt);
+  const words = { ...change, before: change.after, after: change.before };
+  undoLog.markUndone(addEntry(undoLog, words, invert(written), createdAt));
+}
+
+/** Notes and lore entries are created with the first letters of their text, scenes without any. */
+function mayBeCreatedWithText(undoLog: UndoHistoryModel, { entityType, entityId }: UndoScope): boolean {
+  const creation = `${entityType.replaceAll('_', '.')}.create` as UndoActionType;
+  return entityType !== 'scene' && undoLog.getLatestForEntityAction(entityType, entityId, creation) !== null;
 }
 
 /**
@@ -48,24 +63,28 @@ export function moveToState(
 /** Ends the entry at a state in its middle. The rest of it becomes an undone entry, which is redone next. */
 function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: UndoState): void {
   const { first, rest } = undoLog.rows.split(entry.id, entry.undoneAt !== null);
-  undoLog.update(entry.id, { afterJson: state, undoneAt: null, invalidatedAt: null });
+  if (entry.undoneAt) undoLog.markRedone(entry.id);
+  undoLog.update(entry.id, { afterJson: state });
   undoLog.rows.set(entry.id, first);
-  recordUndone(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt);
+  undoLog.markUndone(addEntry(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt));
   // The parts of an entry have the same date. They keep the order in which they will be redone.
   for (const { id } of undoLog.listAround(entry).undone) undoLog.makeLastRow(id);
 }
 
-/** Adds an entry that is already undone. Its date is its place in the history; by default it is the newest. */
-function recordUndone(
+/**
+ * Adds an entry, after which all undone ones can still be redone. Its date is its place in the history; by default it is the
+ * newest. Returns its id.
+ */
+function addEntry(
   undoLog: UndoHistoryModel,
   draft: UndoDraft,
   rows: RowChange[],
-  createdAt?: string | null,
-): void {
+  createdAt: string | null,
+): string {
   const { id } = undoLog.record(draft, { invalidateRedo: false });
-  if (createdAt) undoLog.update(id, { createdAt });
+  if (createdAt) undoLog.update(id, { createdAt, updatedAt: createdAt });
   undoLog.rows.set(id, rows);
-  undoLog.markUndone(id);
+  return id;
 }
 
 /** A date that sorts an added entry before the given one. */

@@ -674,6 +674,35 @@ test.each(['scenes', 'notes'] as const)(
   },
 );
 
+test.each(['scenes', 'notes'] as const)(
+  'after a word was cut from the first text in %s and pasted back, undo can stop in between and leads to that text',
+  async (kind) => {
+    const first = paragraph('Ann rowed out.');
+    const id = kind === 'scenes' ? 'dawn' : story.notes.create({ novelId: 'novel', content: first }).id;
+    if (kind === 'scenes') story.sceneRevisions.create({ sceneId: id, content: first });
+    // The novel was imported.
+    handles.sqlite.exec('delete from undo_history');
+    const text = () => docToPlainText(story[kind].getOne(id)!.content as EditorDocument);
+    const write = (words: string, step?: 'undo' | 'redo') => {
+      const knownDate = story[kind].getOne(id)!.updatedAt;
+      const content = paragraph(words);
+      content.content![0]!.attrs = { id: 'set by the editor' };
+      story[kind].update(id, { content: content as never, edit: { knownDate, step } });
+      pause();
+    };
+    write('Ann rowed out.', 'undo');
+    expect(countApplied()).toBe(0);
+    write('Ann out.', 'undo');
+    write('Ann rowed out.', 'redo');
+    write('Ann rowed out. It rained.');
+    for (const words of ['Ann rowed out.', 'Ann out.', 'Ann rowed out.']) {
+      await story.undoHistory.undo();
+      expect(text()).toBe(words);
+    }
+    expect(await story.undoHistory.undo()).toBeNull();
+  },
+);
+
 test('a sentence stays one step if the summary of an accepted text arrives while it is typed', async () => {
   const text = () => docToPlainText(story.scenes.getOne('dawn')!.content as EditorDocument);
   const write = (words: string, applied?: AppliedChange) => {
