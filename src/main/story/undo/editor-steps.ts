@@ -67,8 +67,8 @@ function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: U
   undoLog.update(entry.id, { afterJson: state });
   undoLog.rows.set(entry.id, first);
   undoLog.markUndone(addEntry(undoLog, { ...entry, before: state, groupId: null }, rest, entry.createdAt));
-  // The parts of an entry have the same date. They keep the order in which they will be redone.
-  for (const { id } of undoLog.listAround(entry).undone) undoLog.makeLastRow(id);
+  // The parts of an entry have the same date.
+  undoLog.makeUndoneLastRows(entry);
 }
 
 /**

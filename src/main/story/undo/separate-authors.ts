@@ -53,16 +53,20 @@ export class AuthorSeparator {
     entries: UndoHistoryEntry[],
     storage: TextStorage,
   ): void {
-    const own: UndoHistoryEntry[] = [];
-    let lastMoved: UndoHistoryEntry | undefined;
+    const [moved, own]: [UndoHistoryEntry[], UndoHistoryEntry[]] = [[], []];
     for (const entry of entries) {
       const isOther = !isOwn(entry) && own.length > 0;
-      if (isOther && this.moveBefore(entry, own, storage)) lastMoved = entry;
+      if (isOther && this.moveBefore(entry, own, storage)) moved.push(entry);
       else own.push(entry);
     }
-    if (!lastMoved) return;
-    const since = new Date(Date.parse(lastMoved.createdAt) + 1).toISOString();
-    for (const { id, createdAt } of own) if (createdAt < since) this.undoLog.update(id, { createdAt: since });
+    if (!moved.length) return;
+    // They exchange their dates, since a later one could be after entries that are already undone.
+    const dates = entries.map(({ createdAt }) => createdAt);
+    for (const [index, { id }] of [...moved, ...own].entries()) {
+      this.undoLog.update(id, { createdAt: dates[index]! });
+      this.undoLog.makeLastRow(id);
+    }
+    this.undoLog.makeUndoneLastRows(entries[0]!);
   }
 
   /**

@@ -73,6 +73,7 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
     const handles = createTestDatabase();
     insertSmallNovel(handles.db, { dawn: 'Ann rows.', noon: 'Tom waits.', dusk: 'Rain.' });
     let story = buildStory(handles);
+    const start = readStoryRows(handles.sqlite);
     const { id: noteId } = story.notes.create({ novelId: 'novel', content: paragraph('Ask.') as never });
     let loreId = story.loreEntries.create({ novelId: 'novel', name: 'Ann' }).id;
     let editor: ReturnType<typeof openEditor> | null = null;
@@ -218,6 +219,18 @@ test.each(Array.from({ length: walks }, (_, index) => index + 1))(
           if (!isTypedOn) expect(kept, `"${text}" of ${id}`).toContain(text);
         }
       }
+      leave();
+      for (let count = 0; count < 10; count += 1) {
+        const status = pick(['undo', 'redo'] as const);
+        const steps = story.undoHistory.list({ status, limit: 8 });
+        if (steps.length) await story.undoHistory[status]({ id: pick(steps).id });
+      }
+      while (await story.undoHistory.redo());
+      const end = rows();
+      while (await story.undoHistory.undo());
+      expect(rows(), 'start').toEqual(start);
+      while (await story.undoHistory.redo());
+      expect(rows(), 'end').toEqual(end);
     } catch (error) {
       console.error(`Walk ${seed}: ${done.join(' ')}`);
       throw error;

@@ -211,6 +211,11 @@ export class UndoHistoryModel extends UndoList {
     this.makeLastRow(id);
   }
 
+  /** Sorts the undone entries of a scope after others of the same millisecond, in the order in which they will be redone. */
+  makeUndoneLastRows(scope: UndoScope): void {
+    for (const { id } of this.listAround(scope).undone) this.makeLastRow(id);
+  }
+
   /** Sorts the entry after others of the same millisecond. */
   makeLastRow(id: string): void {
     this.db.run(sql`update ${history} set rowid = (select max(rowid) + 1 from ${history}) where id = ${id}`);
