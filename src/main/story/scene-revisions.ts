@@ -56,6 +56,8 @@ export class SceneRevisionsModel extends RecordModel<
   private lastSnapshot: { groupId: string; id: string } | undefined;
   /** The scenes with text that is in no revision yet. */
   private readonly typedTexts = new Set<string>();
+  /** The revision from which the writer has continued each scene. Revisions of the novel may store later texts. */
+  private readonly starts = new Map<string, string>();
 
   constructor(
     db: Database,
@@ -208,18 +210,17 @@ export class SceneRevisionsModel extends RecordModel<
   storePresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
     const json = readSceneJson(this.db, sceneId);
     if (json === undefined) return;
-    const keep = () => this.create({ sceneId, content: readStoredText(json) }, { skipUndo, isLate: true });
-    // A revision of the novel may have stored the typed words already, but not as an undo step.
-    if (this.typedTexts.has(sceneId)) return void keep();
     const hash = storedContentHash(json);
     if ((this.current(sceneId) ?? newestRevision(this.db, sceneId))?.contentHash === hash) return;
-    const existing = revisionWithText(this.db, sceneId, hash);
+    const existing = !this.typedTexts.has(sceneId) && revisionWithText(this.db, sceneId, hash);
     // After a crash between an undo or redo in the editor and its save, the history is ahead of the text.
     const moveBack = (direction: UndoDirection) =>
       existing &&
       moveToState(this.services.undoLog, changeOf(existing), { revisionId: existing.id }, direction);
     if (moveBack('redo') || moveBack('undo')) return;
-    if (source === 'chat_tool' || docToPlainText(readStoredText(json)).trim()) keep();
+    const content = readStoredText(json);
+    if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
+    this.create({ sceneId, content }, { skipUndo, isLate: true });
   }
 
   /**
@@ -280,10 +281,13 @@ export class SceneRevisionsModel extends RecordModel<
     return revision && withPendingTextOf(readSceneJson(this.db, sceneId) ?? null, revision.json);
   }
 
-  /** Stores an empty first revision, as old as the scene, so that the first words can be undone. */
-  storeEmptyStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
-    if (newestRevision(this.db, id)) return;
-    this.insert(id, revisionContent(null), 'auto', updatedAt);
+  /**
+   * Notes the text that the writer is about to continue, so that the first words can be undone. An empty one gets a revision
+   * as old as the scene.
+   */
+  noteStart({ id, updatedAt }: { id: string; updatedAt: string }): void {
+    const start = newestRevision(this.db, id) ?? this.insert(id, revisionContent(null), 'auto', updatedAt);
+    this.starts.set(id, start.id);
   }
 
   /** Stores revisions of all texts that a crash has left without one. Scenes checked before are skipped. */
@@ -325,10 +329,10 @@ export class SceneRevisionsModel extends RecordModel<
     return revisionWithText(this.db, sceneId, document.contentHash) ?? this.insert(sceneId, document, 'auto');
   }
 
-  /** The current revision, according to the undo history. */
+  /** The current revision, according to the undo history, or the one before the first words that it will contain. */
   private current(sceneId: string): { id: string; contentHash: string } | undefined {
     const { done, undone } = this.services.undoLog.getAdjacent(textScope(sceneId));
-    const revisionId = (done?.after ?? undone?.before)?.revisionId;
+    const revisionId = (done?.after ?? undone?.before)?.revisionId ?? this.starts.get(sceneId);
     return typeof revisionId === 'string' ? this.revisionWithId(revisionId) : undefined;
   }
 

@@ -84,7 +84,7 @@ export class SceneTextKeeper {
     const isFirst = !this.continued.has(scene.id);
     this.continued.add(scene.id);
     if (replacesOthers || isFirst || isUnknownStep) this.revisions.storePresent(scene.id, options);
-    if (isFirst) this.revisions.storeEmptyStart(scene);
+    if (isFirst) this.revisions.noteStart(scene);
     return isUnseen ? this.joinWithStored(content, edit, stored) : asTyped(content);
   }
 

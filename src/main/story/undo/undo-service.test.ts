@@ -591,17 +591,25 @@ test('the second try of a reply can be redone, although it has replaced the firs
   expect(titles()).toEqual(['Snow', 'Snow']);
 });
 
-test('the first words typed in an imported scene can be undone, although a reply has changed the novel meanwhile', async () => {
-  const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
-  const { content, updatedAt: knownDate } = story.scenes.getOne('dawn')!;
-  story.sceneRevisions.create({ sceneId: 'dawn', content });
-  const before = rows();
-  story.scenes.update('dawn', { content: paragraph('Ann rowed out at five.'), edit: { knownDate } });
-  story.scenes.update('noon', { content: paragraph('Rain.') }, reply);
-  story.scenes.update('dawn', { content: paragraph('Ann rowed out at five. It rained.') }, reply);
-  while (await story.undoHistory.undo());
-  expect(rows()).toEqual(before);
-});
+test.each([true, false])(
+  'the first words typed in an imported scene can be undone, although a reply changes the novel meanwhile (this scene: %s)',
+  async (changesThisScene) => {
+    const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
+    const { content } = story.scenes.getOne('dawn')!;
+    story.sceneRevisions.create({ sceneId: 'dawn', content });
+    const before = rows();
+    const write = (words: string, options?: typeof reply) => {
+      const edit = options ? {} : { knownDate: story.scenes.getOne('dawn')!.updatedAt };
+      story.scenes.update('dawn', { content: paragraph(words), edit }, options);
+    };
+    write('Ann rowed out at');
+    story.scenes.update('noon', { content: paragraph('Rain.') }, reply);
+    write('Ann rowed out at five.', changesThisScene ? reply : undefined);
+    story.sceneRevisions.storeTyped();
+    while (await story.undoHistory.undo());
+    expect(rows()).toEqual(before);
+  },
+);
 
 test('typed words that depend on a reply are undone and redone together with it', async () => {
   const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
