@@ -297,8 +297,9 @@ test('what a model adds to changed prose for minutes is saved meanwhile, as an u
   await undo();
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.');
-  await pressUntil(redo, scene, kept);
-  await expect.poll(() => stored(scene), patience).toBe(kept);
+  // What the model has added since the last save comes back too.
+  await expect.poll(() => redo().then(() => shown(scene)), patience).toContain(kept);
+  await expect.poll(() => stored(scene), patience).toContain(kept);
 });
 
 test('an undo has its effect at once while a model writes and saving is slow', async () => {

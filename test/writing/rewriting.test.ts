@@ -187,14 +187,34 @@ test('a model stops when the writer undoes what it has written so far, and redo 
   Object.assign(models.setting, slowly);
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await changeWhileItGrows(scene);
+  const read = (await shown(scene)).slice(0, -1);
   await undo();
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late and cold.');
   await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
   await expect.poll(() => models.answering.size, patience).toBe(0);
   await redo();
+  await expect.poll(() => shown(scene), patience).toContain(read.replace('!', ''));
   await redo();
-  await expect.poll(() => shown(scene), patience).toMatch(/^It was late The! river.*\.$/);
+  await expect.poll(() => shown(scene), patience).toContain(read);
+  await expect.poll(() => stored(scene), patience).toBe(await shown(scene));
+});
+
+test('undo takes back the version that is being written, and redo brings back what the writer has read of it', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  await rewriteScene();
+  await rewriteButton('Apply').wait();
+  await putCaretAfter(scene, 'Nobody');
+  await page.keyboard.type('!');
+  Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await rewriteButton('Retry').click();
+  await page.locator(`${textIn(scene)} ::-p-text(came. Fog)`).wait();
+  await undo();
+  await expect.poll(() => shown(scene), patience).toBe('The river rose.|Nobody! slept.');
+  await expect.poll(() => models.answering.size, patience).toBe(0);
+  await redo();
+  await expect.poll(() => shown(scene), patience).toMatch(/^Fog came\. Fog/);
   await expect.poll(() => stored(scene), patience).toBe(await shown(scene));
 });
 

@@ -8,7 +8,8 @@ import {
   SceneRevisionCreateInput,
   type SceneRevisionSource,
 } from '#shared/records/revisions';
-import type { UndoDirection } from '#shared/records/undo';
+import type { UndoDirection, UndoState } from '#shared/records/undo';
+import { mergeIntoText } from '../records/merge-documents';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -261,6 +262,26 @@ export class SceneRevisionsModel extends RecordModel<
     if (!current || current.contentHash === document.contentHash) return;
     const { id } = this.storeUnlisted(sceneId, content);
     this.services.undoLog.updateCurrentState(textScope(sceneId), { revisionId: id });
+  }
+
+  /** Makes words a part of the last step. What the writer has undone after that step is redone in the longer text. */
+  extendCurrent(sceneId: string, content: EditorDocument | null): void {
+    const { done, undone } = this.services.undoLog.listAround(textScope(sceneId));
+    const read = (state: UndoState) =>
+      this.getOne(String(state?.revisionId))?.contentJson as EditorDocument | null;
+    let known = read(done[0]!.after);
+    let text = content;
+    let before = { revisionId: this.storeUnlisted(sceneId, text).id };
+    this.services.undoLog.update(done[0]!.id, { afterJson: { ...done[0]!.after, ...before } });
+    for (const { id, after } of undone) {
+      const typed = read(after);
+      const merged = mergeIntoText('scene', text, [known, typed]);
+      text = merged.isWhole ? merged.text : typed;
+      known = typed;
+      const { id: revisionId } = this.storeUnlisted(sceneId, text);
+      this.services.undoLog.update(id, { beforeJson: before, afterJson: { ...after, revisionId } });
+      before = { revisionId };
+    }
   }
 
   getCurrentText(sceneId: string): EditorDocument | null {

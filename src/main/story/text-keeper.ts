@@ -131,6 +131,8 @@ export class SceneTextKeeper {
     // Null: the undo or redo has stopped at a text that has a revision, though perhaps with other paragraph ids.
     if (step && direction === null) this.revisions.replaceCurrent(sceneId, content);
     else if (step) this.revisions.storeEditorStep(sceneId, content, direction ?? step);
+    else if (applied && applied.continues === applied.undoGroupId)
+      this.revisions.extendCurrent(sceneId, content);
     else if (applied) {
       const { source, undoGroupId: __undoGroupId } = applied;
       this.revisions.create({ sceneId, content, source, __undoGroupId }, { applied });

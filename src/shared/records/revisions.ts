@@ -22,7 +22,10 @@ export const AppliedChange = z.object({
   undoGroupId: z.string(),
   /** The text to which undo returns. */
   textBefore: z.unknown(),
-  /** The undo group of the earlier change that this one continues. Both become one undo step and one revision. */
+  /**
+   * The undo group of the earlier change that this one continues. Both become one undo step and one revision. If it is the
+   * same group, that step stays in its place, and what was undone after it can still be redone.
+   */
   continues: z.string().nullish(),
 });
 export type AppliedChange = z.infer<typeof AppliedChange>;

@@ -234,13 +234,16 @@ export function useTextSync({
 
   /** Saves the present text as an undo step of the story, which the editor's own history does not have. */
   const apply = (applied: AppliedChange) => {
-    undoActions?.noteStep();
+    if (applied.continues !== applied.undoGroupId) undoActions?.noteStep();
     autosaver
       .send(autosaver.value, (text, _, { known, isAhead }) =>
         save(text, { __undoGroupId: applied.undoGroupId, edit: { known, isAhead, applied } }),
       )
       .catch(console.error);
   };
+  usePageEvent('tamberlyn:undoBegins', ({ entry, addStep }) => {
+    if (isOfThis(entry)) editor?.emit('beforeUndo', { editor, entry, addStep });
+  });
   usePageEvent('tamberlyn:textsChangedTogether', ({ undoGroupId, textsBefore }) => {
     const textBefore = editor && textsBefore.get(editor);
     if (textBefore) apply({ source: 'auto', undoGroupId, textBefore });

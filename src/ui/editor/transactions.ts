@@ -4,7 +4,7 @@ import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
-import type { UndoDirection } from '#shared/records/undo';
+import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { historyStep, readPendingInput } from '../kit/library-internals';
 import { withoutIds } from '../kit/undo/go-to-change';
 
@@ -16,6 +16,8 @@ declare module '@tiptap/core' {
     keepStep: { editor: Editor };
     /** Sent before the writer's first change in a text of a model, which makes it theirs. */
     changeText: { editor: Editor; callId: string };
+    /** Sent before the program undoes a change of the text. A listener that adds a newer step to undo calls `addStep`. */
+    beforeUndo: { editor: Editor; entry: UndoHistoryEntry; addStep: () => void };
     /** Sent when the editor has lost its undo history. */
     forget: { editor: Editor };
   }

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { useEffect, useEffectEvent } from 'react';
 import type { EditorDocument } from '#shared/documents/index';
-import type { KindOfChange } from '#shared/records/undo';
+import type { KindOfChange, UndoHistoryEntry } from '#shared/records/undo';
 
 export type RewriteTarget =
   | { type: 'scene' | 'note'; id: string }
@@ -32,6 +32,11 @@ export interface PageEvents {
     entries: KindOfChange[];
     waitFor: (update: Promise<Editor | null>) => void;
   };
+  /**
+   * The program is about to undo a change. What the page knows of the same text, but has not stored, is sent now. If that is a
+   * newer step, the listener calls `addStep`, and the new step is undone instead.
+   */
+  'tamberlyn:undoBegins': { entry: UndoHistoryEntry; addStep: () => void };
   /** An undo or redo has changed a text or something else on the page. A card above it closes, or it would hide that. */
   'tamberlyn:undoneOnPage': undefined;
   /** Words of the AI have become the writer's. They are in the editor already and become an undo step of their own. */
@@ -41,7 +46,10 @@ export interface PageEvents {
     undoGroupId: string;
     /** The text of the scene without these words, which an undo restores. */
     textBefore: EditorDocument;
-    /** The undo group of the parts that were accepted before. This step includes and replaces it. */
+    /**
+     * The undo group of the parts that were accepted before. This step includes and replaces it. If it is the same group, the
+     * words are added to its step.
+     */
     continues?: string;
   };
   /** The writer has kept a text of the AI, with all its parts, and has closed its frame. */

@@ -146,6 +146,7 @@ export class TextRun {
       editor.on('transaction', this.follow);
       editor.on('leave', this.leave);
       editor.on('changeText', this.acceptChanged);
+      editor.on('beforeUndo', this.beforeUndo);
       // A page that closes or loads again does not take its editors away first.
       window.addEventListener('beforeunload', this.acceptRest);
       if (!this.earlier) this.awaitAt(place);
@@ -248,24 +249,42 @@ export class TextRun {
     if (callId === this.callId) this.acceptWaiting();
   };
 
-  /** Makes all words so far the writer's. The frame stays open, so that they can still discard them. */
-  private acceptWaiting() {
+  /**
+   * Makes all words so far the writer's. The frame stays open, so that they can still discard them. With `lastStep`, the words
+   * are added to that undo step.
+   */
+  private acceptWaiting(lastStep?: string) {
     if (!isAnyWaiting(this.editor!.state, this.callId)) return;
     this.acceptedAt = performance.now();
-    this.asStep(() => acceptText(this.editor!, this.callId));
+    this.asStep(() => acceptText(this.editor!, this.callId), lastStep);
     this.endEarlier();
   }
 
-  /** Makes a change that adds words of the model an undo step. */
-  private asStep(change: (undoGroupId?: string) => void) {
+  /** Ends the text before an undo takes it back, or what is below it. A redo then brings back all that the writer has read. */
+  private readonly beforeUndo = ({ entry, addStep }: EditorEvents['beforeUndo']) => {
+    const isOfThis = entry.groupId !== null && entry.groupId === this.undoGroupId;
+    const isInPlaceOfChanged = this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId);
+    if (isInPlaceOfChanged) {
+      this.endGeneration();
+      this.acceptWaiting();
+      addStep();
+    } else if (isOfThis && this.isRunning) {
+      this.endGeneration();
+      this.acceptWaiting(entry.groupId!);
+    }
+  };
+
+  /** Makes a change that adds words of the model an undo step, or a part of the last one. */
+  private asStep(change: (undoGroupId?: string) => void, lastStep?: string) {
     const editor = this.editor!;
     const { sceneId, isPart } = this.options;
     if (!sceneId) return keepAsStep(editor, change);
-    const undoGroupId = crypto.randomUUID();
+    const undoGroupId = lastStep ?? crypto.randomUUID();
     const before = isPart ? beforeStepOfParts(editor.state) : { doc: acceptedDocument(editor.state) };
     const textBefore = documentJson(before.doc);
     change(undoGroupId);
-    announce('tamberlyn:sceneAiApplied', { sceneId, undoGroupId, textBefore, continues: before.undoGroupId });
+    const continues = lastStep ?? before.undoGroupId;
+    announce('tamberlyn:sceneAiApplied', { sceneId, undoGroupId, textBefore, continues });
     this.undoGroupId = undoGroupId;
   }
 
@@ -450,6 +469,7 @@ export class TextRun {
     this.editor?.off('transaction', this.follow);
     this.editor?.off('leave', this.leave);
     this.editor?.off('changeText', this.acceptChanged);
+    this.editor?.off('beforeUndo', this.beforeUndo);
     window.removeEventListener('beforeunload', this.acceptRest);
     this.editor = null;
     removeRun(this.options.key, this);

@@ -211,6 +211,10 @@ export class UndoRedo {
     // A step that changes nothing typed need not wait for a slow save.
     if (isOfText(newest) || newest.groupId) requireSaved(await saveError, newest);
     if (!(await this.mayStepWithoutMenu(newest, press))) return this.menu.openByKey(direction);
+    if (direction === 'undo' && announceUndo(newest)) {
+      const saveError = this.trySaving();
+      return this.step({ ...press, saveError, entries: (await this.menu.readLists()).undo });
+    }
     const entry = await this.restore(direction, { id: newest.id, by: 'key' }, newest);
     if (!entry?.hasChangedNothing) return;
     const isOther = ({ id, groupId }: UndoHistoryEntry) =>
@@ -261,6 +265,8 @@ export class UndoRedo {
       const saveError = await this.trySaving();
       const chosen = this.menu.lists.read()[direction].find((entry) => entry.id === id);
       requireSaved(saveError, chosen);
+      // A newer step of the same text is undone with the chosen one.
+      if (direction === 'undo' && chosen) announceUndo(chosen);
       await this.restore(direction, { id });
     });
   }
@@ -314,6 +320,16 @@ export class UndoRedo {
     this.state = { ...this.state, ...change };
     this.changed.emit();
   }
+}
+
+/** Announces the undo of a step. Returns whether the page has added a newer one, which is the text that a model is writing. */
+function announceUndo(entry: UndoHistoryEntry): boolean {
+  let hasNewerStep = false;
+  const addStep = () => {
+    hasNewerStep = true;
+  };
+  announce('tamberlyn:undoBegins', { entry, addStep });
+  return hasNewerStep;
 }
 
 /**
