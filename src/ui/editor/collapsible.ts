@@ -68,14 +68,16 @@ function hiddenFor({ selection: { $from } }: EditorState, { content, openStart }
 
 /** Pastes hidden sections below the section around the caret, and everything else at the caret. */
 function pasteBelowSection(view: EditorView, slice: Slice): boolean {
-  const { tr, selection } = view.state;
+  const { tr } = view.state;
   const hidden = hiddenFor(view.state, slice);
   if (!hidden.length) return false;
-  let depth = 1;
-  while (!isSection(selection.$from.node(depth))) depth++;
   const others = withoutSections(slice, hidden);
   tr.replaceSelection(others);
-  const below = tr.mapping.map(selection.$from.after(depth));
+  // If the selection ended below the section, the text there is now a part of the section.
+  const { $from } = tr.selection;
+  let depth = 1;
+  while (depth < $from.depth && !isSection($from.node(depth))) depth++;
+  const below = $from.after(depth);
   tr.insert(below, hidden);
   const end = tr.doc.resolve(below + Fragment.from(hidden).size);
   if (!others.size) tr.setSelection(Selection.near(end, -1));

@@ -962,6 +962,9 @@ describe('sections', () => {
     await press('Control+z');
     await paste(`<p>one</p>${copy}<blockquote>${copy}</blockquote><p>three</p>`);
     expect(await outline()).toBe('{op|one|three|^en|two}|[secret]|[secret]|below');
+    await openWithCaret(shown('op<en'), 'be>low');
+    await paste(`<p data-pm-slice="1 1 []">one</p>${copy}<p>three</p>`);
+    expect(await outline()).toBe('{opone|three^low}|[secret]');
   });
 });
 
