@@ -56,8 +56,15 @@ test.each([
     '[italic You b*stard.] [italic Not ][italic bold now][italic , b*tch]',
   ],
   ['*What the f***?* "F**k." *No*', '[italic What the f***?] "F**k." [italic No]'],
+  [
+    '*No sh*t.* *F*ck that sh*t!* *Sh*t*, un*true*.',
+    '[italic No sh*t.] [italic F*ck that sh*t!] [italic Sh*t], un[italic true].',
+  ],
   ['**Are you f***ing kidding, b*tch?**', '[bold Are you f***ing kidding, b*tch?]'],
-  ['abso*lutely* un*believ*able', 'abso[italic lutely] un[italic believ]able'],
+  [
+    'abso*lutely* un*believ*able, *im*possible “*lie*”',
+    'abso[italic lutely] un[italic believ]able, [italic im]possible “[italic lie]”',
+  ],
   ['***Run***, *it was **him***', '[italic bold Run], [italic it was ][italic bold him]'],
   ['***No** more*', '[italic bold No][italic  more]'],
   ['*not the *end* of it*', '[italic not the ]end[italic  of it]'],
