@@ -48,7 +48,7 @@ test('an update changes only the given settings', () => {
     autoSummarySettings: { mode: 'off' },
     spellcheckSettings: {
       locales: ['en-US'],
-      customWords: ['Weir', 'Zorvath'],
+      customWords: ['Weir', 'weir', 'Zorvath'],
       autocorrect: { quotes: { typedInput: true, pastedText: true } },
     },
     floaterSettings: null,

@@ -28,16 +28,14 @@ export function normalizeSpellcheckSettings(
   return settings as SpellcheckSettings;
 }
 
-/** Applies a change to stored settings. A word that is known in other letter case is not learnt again. */
+/** Applies a change to stored settings. */
 export function changeSpellcheckSettings(
   stored: unknown,
   { learntWords = [], forgottenWords = [], ...changes }: SpellcheckSettingsChange,
 ): SpellcheckSettings {
   const changed = withChanges(normalizeSpellcheckSettings(stored), changes) as SpellcheckSettings;
   const kept = changed.customWords.filter((word) => !forgottenWords.includes(word));
-  const known = new Set(kept.map((word) => word.toLowerCase()));
-  const learnt = cleanTexts(learntWords).filter((word) => !known.has(word.toLowerCase()));
-  return { ...changed, customWords: [...kept, ...learnt] };
+  return { ...changed, customWords: cleanTexts([...kept, ...learntWords]) };
 }
 
 function withChanges(value: unknown, change: unknown): unknown {
