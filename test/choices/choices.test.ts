@@ -88,7 +88,14 @@ test('a prompt and a model can be chosen by keyboard alone', async () => {
   await menusAreGone();
 });
 
-test('the arrow keys go into a menu of models that was opened by mouse', async () => {
+test('the arrow keys go into a side menu that was opened by mouse', async () => {
+  await page.locator('#chat button::-p-text(Context)').click();
+  await page.locator('[role=menuitem][aria-label="Entries by Type"]').click();
+  await press('ArrowDown');
+  await page.waitForSelector('[role=menu][aria-label="Entries by Type"] :focus');
+  await press('Escape', 'Escape');
+  await menusAreGone();
+
   await page.locator('#chat button').click();
   await page.locator('[role=menuitem][aria-label^="Select Model"]').click();
   await page.waitForSelector('[role=menu][aria-label="Select Model"]');

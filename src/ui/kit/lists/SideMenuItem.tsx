@@ -38,7 +38,7 @@ export function SideMenuItem({
   sideMenus,
   label,
   detail,
-  opensOnHover,
+  opensOnHover = false,
   onOpen,
   ...props
 }: SideMenuItemProps) {
@@ -90,7 +90,8 @@ export function SideMenuItem({
           // Enter and the space bar are reported as clicks whose number is 0.
           const byKey = event.detail === 0;
           if (isOpen && !byKey && !opensOnHover) sideMenus.close();
-          else open({ byKey });
+          // The pointer has already opened a menu that opens on hover, so a click there leads into it.
+          else open({ byKey: byKey || opensOnHover });
         }}
         onKeyDown={onEntryKey}
         onBlur={onBlur}
