@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { chat } from '#shared/channels/chat';
 import type { ChatConversation } from '#shared/records/chat';
+import type { Prompt } from '#shared/records/prompts';
 import { delayRequest } from '../support/delayed-requests';
 import { inspectPage, untilCalm } from '../support/inspect-page';
 import { deferred, eventually, holdsText } from '../support/waiting';
@@ -210,6 +211,33 @@ test('a chat with a character has the name that the character has now', async ()
   await page.waitForSelector('aside [role=combobox]::-p-text(Chat with Olena)');
   await program.call('chat.deleteConversation', { conversationId: data.conversation.id });
   await program.call('loreEntries.delete', character.id);
+  await openManuscript();
+});
+
+test('a chat with a character keeps its prompt when that gets another type', async () => {
+  const call = async <Data>(member: string, ...args: unknown[]) =>
+    ((await program.call(member, ...args)) as { data: Data }).data;
+  const mara = await call<{ id: string }>('loreEntries.create', {
+    novelId: 'novel',
+    name: 'Mara',
+    type: 'character',
+  });
+  const { conversation } = await call<{ conversation: ChatConversation }>('chat.createConversation', {
+    novelId: 'novel',
+    kind: 'character',
+    characterLoreEntryId: mara.id,
+  });
+  const { id, name, type } = await call<Prompt>('prompts.getOne', conversation.promptId);
+  const other = await call<Prompt>('prompts.create', { name: 'Another voice', type });
+  onTestFinished(async () => {
+    await call('prompts.update', id, { type });
+    await call('prompts.delete', other.id);
+  });
+  await call('prompts.update', id, { type: 'chat' });
+  await openChat(conversation);
+  await click('Chat settings');
+  await page.waitForSelector(`[role=menu]::-p-text(${name})`);
+  await page.keyboard.press('Escape');
   await openManuscript();
 });
 

@@ -14,12 +14,14 @@ export function useChatPrompt(
 ) {
   const { data: all = [], isLoading, isSuccess } = useWholeList('prompts', byName);
   const type = conversation?.kind === 'character' ? 'character_chat' : 'chat';
-  const prompts = all.filter((prompt) => prompt.type === type);
   const ownId = conversation?.promptId ?? null;
+  // The chat of a character offers no choice, so it keeps its prompt even if that gets another type.
+  const keptId = type === 'character_chat' ? ownId : null;
+  const prompts = all.filter((prompt) => prompt.type === type || prompt.id === keptId);
   const ownPrompt = prompts.find(({ id }) => id === ownId);
 
-  // A prompt that is not in the list was deleted, or its type was changed. Only for a deleted one, the writer has to
-  // choose another; otherwise the chat uses the usual prompt. A character's chat always does, as it offers no choice.
+  // Another prompt that is not in the list was deleted, or its type was changed. Only for a deleted one, the writer has
+  // to choose another; otherwise the chat uses the usual prompt.
   const { data: unlistedPrompt } = useQuery({
     queryKey: ['prompts', 'getOne', ownId],
     queryFn: async () => (await bridge.prompts.getOne(ownId!)).data,
