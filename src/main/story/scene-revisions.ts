@@ -1,3 +1,5 @@
+import type { Node } from '@tiptap/pm/model';
+import { ReplaceStep } from '@tiptap/pm/transform';
 import { and, eq, gt, gte, max, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument, plainTextToDoc } from '#shared/documents/index';
@@ -9,7 +11,6 @@ import {
   type SceneRevisionSource,
 } from '#shared/records/revisions';
 import type { UndoDirection, UndoState } from '#shared/records/undo';
-import { mergeIntoText } from '../records/merge-documents';
 import { RecordModel } from '../records/record-model';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
@@ -267,18 +268,20 @@ export class SceneRevisionsModel extends RecordModel<
   /** Makes words a part of the last step. What the writer has undone after that step is redone in the longer text. */
   extendCurrent(sceneId: string, content: EditorDocument | null): void {
     const { done, undone } = this.services.undoLog.listAround(textScope(sceneId));
-    const read = (state: UndoState) =>
-      this.getOne(String(state?.revisionId))?.contentJson as EditorDocument | null;
-    let known = read(done[0]!.after);
-    let text = content;
-    let before = { revisionId: this.storeUnlisted(sceneId, text).id };
-    this.services.undoLog.update(done[0]!.id, { afterJson: { ...done[0]!.after, ...before } });
+    const [last] = done;
+    if (!last) return;
+    const read = (state: UndoState) => readText(this.getOne(String(state?.revisionId))?.contentJson);
+    let known = read(last.after);
+    let text = readText(content);
+    let before = { revisionId: this.storeUnlisted(sceneId, content).id };
+    this.services.undoLog.update(last.id, { afterJson: { ...last.after, ...before } });
     for (const { id, after } of undone) {
       const typed = read(after);
-      const merged = mergeIntoText('scene', text, [known, typed]);
-      text = merged.isWhole ? merged.text : typed;
+      // A merge would compare words, and could take one for another that is the same.
+      const addition = changeBetween(known, text).map(changeBetween(known, typed).getMap());
+      text = addition?.apply(typed).doc ?? typed;
       known = typed;
-      const { id: revisionId } = this.storeUnlisted(sceneId, text);
+      const { id: revisionId } = this.storeUnlisted(sceneId, text.toJSON() as EditorDocument);
       this.services.undoLog.update(id, { beforeJson: before, afterJson: { ...after, revisionId } });
       before = { revisionId };
     }
@@ -380,14 +383,23 @@ export class SceneRevisionsModel extends RecordModel<
 export const textScope = (sceneId: string) =>
   ({ entityType: 'scene', entityId: sceneId, actionType: 'scene.content.revision' }) as const;
 
+const readText = (content: unknown): Node => editorSchemas.scene.nodeFromJSON(content ?? plainTextToDoc(''));
+
+/** The step from one text to another, from the first difference to the last. */
+function changeBetween(one: Node, other: Node): ReplaceStep {
+  const start = one.content.findDiffStart(other.content) ?? one.content.size;
+  const { a, b } = one.content.findDiffEnd(other.content) ?? { a: start, b: start };
+  // The same letters can be found from both sides, as in "so so".
+  const overlap = Math.max(0, start - Math.min(a, b));
+  return new ReplaceStep(start, a + overlap, other.slice(start, b + overlap));
+}
+
 type RevisionText = Pick<SceneRevision, 'contentHash' | 'contentText' | 'contentJson'>;
 
 /** Whether two texts are the same but for the ids that an editor gives to the blocks. Adding those is no undo step. */
 export function hasSameText(one: RevisionText, other: RevisionText): boolean {
   const withoutIds = ({ contentJson }: RevisionText) =>
-    JSON.stringify(editorSchemas.scene.nodeFromJSON(contentJson ?? plainTextToDoc('')), (name, value) =>
-      name === 'id' ? undefined : value,
-    );
+    JSON.stringify(readText(contentJson), (name, value) => (name === 'id' ? undefined : value));
   if (one.contentHash === other.contentHash) return true;
   try {
     return one.contentText === other.contentText && withoutIds(one) === withoutIds(other);

@@ -260,17 +260,19 @@ export class TextRun {
     this.endEarlier();
   }
 
-  /** Ends the text before an undo takes it back, or what is below it. A redo then brings back all that the writer has read. */
-  private readonly beforeUndo = ({ entry, addStep }: EditorEvents['beforeUndo']) => {
-    const isOfThis = entry.groupId !== null && entry.groupId === this.undoGroupId;
-    const isInPlaceOfChanged = this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId);
-    if (isInPlaceOfChanged) {
-      this.endGeneration();
+  /**
+   * Ends the text before the writer undoes its last step, so that a redo brings back all that they have read. A version in
+   * place of one that they have changed is undone before that one.
+   */
+  private readonly beforeUndo = ({ entry: { groupId }, addStep }: EditorEvents['beforeUndo']) => {
+    if (this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId)) {
+      this.stop();
       this.acceptWaiting();
       addStep();
-    } else if (isOfThis && this.isRunning) {
+    } else if (groupId && groupId === this.undoGroupId && this.isRunning) {
       this.endGeneration();
-      this.acceptWaiting(entry.groupId!);
+      this.acceptWaiting(groupId);
+      this.set({ phase: 'over' });
     }
   };
 
