@@ -232,6 +232,7 @@ test('a chat with a character keeps its prompt when that gets another type', asy
   onTestFinished(async () => {
     await call('prompts.update', id, { type });
     await call('prompts.delete', other.id);
+    await call('loreEntries.delete', mara.id);
   });
   await call('prompts.update', id, { type: 'chat' });
   await openChat(conversation);
