@@ -464,6 +464,21 @@ test('the words of an earlier version come back as the writer has left them when
   }
 });
 
+test.each([
+  ['before', 'What / One. / Two.'],
+  ['behind', 'One. / Two. / What'],
+])('words typed %s the first line of new text stay when the version before it returns', (side, expected) => {
+  const tr = new Transform(scene);
+  const text = write(tr, places['nothing, between two blocks']!, 'One.\n\nTwo.');
+  const next = writeNext(tr, text, 'Up.');
+  const words = find(tr.doc, 'Up.');
+  tr.insert(side === 'before' ? words.from : words.to, schema.text('What'));
+  const longer = continueText(tr, next, written('Up and up.', 'next')!);
+  takeBack(tr, longer);
+  tr.doc.check();
+  expect(textOf(tr.doc)).toContain(`The Weir / ${expected} / The river`);
+});
+
 test('what a model adds to an accepted text can be removed whole, wherever the writer has changed that', () => {
   for (let seed = 1; seed <= Number(process.env.SEEDS ?? 100); seed++) {
     const random = createRandom(seed);

@@ -37,6 +37,7 @@ interface EarlierVersion {
   text: PendingText;
   /** The place without any version, and the step that puts this one there. */
   place: DocumentRange;
+  isBetweenBlocks: boolean;
   step: ReplaceStep;
 }
 
@@ -247,11 +248,13 @@ const sizeBehindChanges = (tr: Transform) => tr.doc.content.size - changedRanges
 export function replaceText(tr: Transform, text: PendingText, callId: string, written: Node): PendingText {
   const without = new Transform(tr.doc);
   const passage = removeWhole(without, text)!;
-  const step = difference(without.doc, tr.doc, sizeBehindChanges(without));
+  const end = without.doc.content.findDiffEnd(tr.doc.content)!.a;
+  const step = difference(without.doc, tr.doc, without.doc.content.size - end);
   for (const each of without.steps) tr.step(each);
   const begun = beginText(tr, passage, callId, written);
   const place = restoreOriginal(new Transform(tr.doc), begun)!;
-  return { ...begun, earlier: { text, place, step } };
+  const isBetweenBlocks = !without.doc.resolve(place.from).parent.isTextblock;
+  return { ...begun, earlier: { text, place, isBetweenBlocks, step } };
 }
 
 /**
@@ -262,10 +265,14 @@ export function takeBack(tr: Transform, text: PendingText) {
   const { earlier } = text;
   const passage = restoreOriginal(tr, text);
   if (!passage || !earlier) return { passage };
-  const { place, step } = earlier;
+  const { place, isBetweenBlocks, step } = earlier;
+  let { from, to } = passage;
+  const $from = tr.doc.resolve(from);
+  // A line of new text in which the writer has typed is theirs. The version before it stands beside that line.
+  if (isBetweenBlocks && $from.parent.isTextblock)
+    from = to = $from.parentOffset ? $from.after() : $from.before();
   // The writer may have typed before the place or behind it.
-  const from = step.from + passage.from - place.from;
-  replaceIn(tr, from, step.to + passage.to - place.to, step.slice);
+  replaceIn(tr, step.from + from - place.from, step.to + to - place.to, step.slice);
   return { passage, earlier: earlier.text };
 }
 
