@@ -265,7 +265,10 @@ export class TextRun {
    * place of one that they have changed is undone before that one.
    */
   private readonly beforeUndo = ({ entry: { groupId }, addStep }: EditorEvents['beforeUndo']) => {
-    if (this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId)) {
+    const isInPlaceOfChanged = this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId);
+    // Only the last step of a scene can get more words. In other texts, those are a step of their own.
+    const isOwnStep = !this.options.sceneId && this.isRunning && this.isAccepted;
+    if (isInPlaceOfChanged || isOwnStep) {
       this.stop();
       this.acceptWaiting();
       addStep();
