@@ -72,8 +72,8 @@ function splitEntry(undoLog: UndoHistoryModel, entry: UndoHistoryEntry, state: U
 }
 
 /**
- * Adds an entry, after which all undone ones can still be redone. Its date is its place in the history; by default it is the
- * newest. Returns its id.
+ * Adds an entry, after which all undone ones can still be redone. Its date is its place in the history; by default it is that
+ * of the newest change before the latest undo. Returns its id.
  */
 function addEntry(
   undoLog: UndoHistoryModel,
@@ -81,7 +81,7 @@ function addEntry(
   rows: RowChange[],
   createdAt: string | null,
 ): string {
-  const { id } = undoLog.record(draft, { invalidateRedo: false });
+  const { id } = undoLog.record({ ...draft, isLate: true }, { invalidateRedo: false });
   if (createdAt) undoLog.update(id, { createdAt, updatedAt: createdAt });
   undoLog.rows.set(id, rows);
   return id;

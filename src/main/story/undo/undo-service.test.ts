@@ -711,6 +711,24 @@ test.each(['scenes', 'notes'] as const)(
   },
 );
 
+test('the redo key brings back a change that was undone before a word was cut, pasted back and undone in a text', async () => {
+  story.sceneRevisions.create({ sceneId: 'dawn', content: paragraph('Ann rowed out.') });
+  handles.sqlite.exec('delete from undo_history');
+  story.chapters.update('chapter', { title: 'Rain' });
+  pause();
+  const { id } = (await story.undoHistory.undo())!;
+  for (const [words, step] of [
+    ['Ann out.', 'undo'],
+    ['Ann rowed out.', 'redo'],
+  ] as const) {
+    pause();
+    const knownDate = story.scenes.getOne('dawn')!.updatedAt;
+    story.scenes.update('dawn', { content: paragraph(words), edit: { knownDate, step } });
+  }
+  await story.undoHistory.redo({ id, by: 'key' });
+  expect(titles()).toEqual([expect.anything(), 'Rain']);
+});
+
 test('a sentence stays one step if the summary of an accepted text arrives while it is typed', async () => {
   const text = () => docToPlainText(story.scenes.getOne('dawn')!.content as EditorDocument);
   const write = (words: string, applied?: AppliedChange) => {
