@@ -297,7 +297,7 @@ test('what a model adds to changed prose for minutes is saved meanwhile, as an u
   await undo();
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('It was late.');
-  // What the model has added since the last save comes back too.
+  // Words that the model has added since the last save come back too.
   await expect.poll(() => redo().then(() => shown(scene)), patience).toContain(kept);
   await expect.poll(() => stored(scene), patience).toContain(kept);
 });

@@ -573,7 +573,7 @@ test('an Ollama model whose update has taken away its reasoning still answers, a
   const update = (...abilities: string[]) => {
     models.setting.abilities = abilities;
   };
-  /** What each request of a run says about reasoning. */
+  /** Asks a question. Returns the value for reasoning in each of its requests. */
   const ask = async () => {
     models.requests.length = 0;
     expect((await run({ reasoningEffort: 'on' })).error).toBeUndefined();
@@ -586,7 +586,7 @@ test('an Ollama model whose update has taken away its reasoning still answers, a
   expect(await ask()).toEqual([true, undefined]);
   await testConnection(connections, id);
   expect(await ask()).toEqual([undefined]);
-  // What the run learns of the model's answers is kept beside that.
+  // Traits that the run detects in an answer are kept beside that.
   models.setting.play = () => ({ text: '<think>Hm.</think>Yes.' });
   expect(await ask()).toEqual([undefined]);
   update('completion', 'thinking');

@@ -319,7 +319,7 @@ export class TextRun {
     const words = earlier && wordsOf(doc, earlier.callId);
     if (words) {
       const take = () => this.awaitAt(words, earlier.callId);
-      // What the writer has typed in the version before is no step of the editor any more.
+      // The editor loses its own steps in the version before, so the story keeps them.
       if (earlier.isAccepted) keepAsStep(editor, take);
       else take();
       earlier.isPlaced = false;

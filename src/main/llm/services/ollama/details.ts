@@ -47,7 +47,7 @@ export function describeOllamaModel(id: string, details: Details | null): Listed
   // This family takes an effort. All others can only be told to reason or not.
   const reasoning = /(?:^|\/)gpt-oss(?=[:-]|$)/i.test(id) ? DEFAULT_REASONING_CAPABILITY : ON_OR_OFF;
   const capabilities: ModelCapabilities = {
-    // What is missing is false: an update may have taken it away, and the model refuses each request for it.
+    // A missing ability is false: an update may have taken it away, and the model refuses each request for it.
     ...(reported && {
       tools: reported.includes('tools'),
       vision: reported.includes('vision'),
