@@ -194,7 +194,7 @@ test.each(seeds)(
           ask: () => askToRewrite('scene'),
         };
       }
-      const lines = scene.match(/(?<=\])\[[^[\]]+\]|(?<=^\[)\[[^[\]]+\]/g)!;
+      const lines = scene.replace(/beat\[\[.*?\]\]/g, '').match(/\[[^[\]]+\]/g)!;
       const line = pick(lines);
       const start = scene.indexOf(line);
       return {
@@ -295,10 +295,9 @@ test.each(seeds)(
           .map((line) => line.split(' ')[1]!)
           .filter((first) => !rewritten.join().includes(first))
           .map((first) => scene!.includes(first));
-        check(
-          isThere.lastIndexOf(true) < (isThere.indexOf(false) + 1 || Infinity),
-          'undo takes back the end of a text before its beginning',
-        );
+        const firstMissing = isThere.indexOf(false);
+        const isTorn = firstMissing >= 0 && isThere.includes(true, firstMissing);
+        check(!isTorn, 'undo takes back the end of a text before its beginning');
       }
     });
   },

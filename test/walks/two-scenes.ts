@@ -134,7 +134,7 @@ export async function openTwoScenes(title: string) {
 
   /** Waits until no model writes any more. The summary of a scene follows the text that was accepted there. */
   const untilIdle = async () => {
-    await program.page.waitForSelector('[data-testid=app-state-indicator][aria-label="AI idle"]');
+    await program.page.waitForSelector('[data-testid=app-state-indicator]:not([aria-label*=running])');
     await untilCalm();
   };
 
@@ -263,7 +263,7 @@ export async function openTwoScenes(title: string) {
       await goOn('y', note);
       const atEnd = await look();
       const summariesAtEnd = await summaries();
-      tell(`end: ${atEnd.join(' / ')}`);
+      tell(`end: ${atEnd.join(' / ')}, summaries: ${summariesAtEnd.join(' / ')}`);
       for (const [key, expected, expectedSummaries] of [
         ['z', atStart, ['', '']],
         ['y', atEnd, summariesAtEnd],
