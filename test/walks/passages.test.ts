@@ -140,7 +140,7 @@ test.each(seeds)(
             for (const { 0: word, index } of node.textContent!.matchAll(/\bm\d{5}\b/g))
               found.push([node, index + word.length, word]);
           }
-          // What is typed behind the last word is no part of the text.
+          // Words that are typed behind the last one are no part of the text.
           const place = found[Math.floor(chance * (found.length - 1))];
           if (found.length < 2 || !place) return;
           field.focus();
@@ -229,7 +229,7 @@ test.each(seeds)(
       const { before, passage, after, ask } = await choosePassage(await shown());
       tell(`${count}: ${passage || `below ${before}`}`);
       rewritten.push(passage);
-      /** What stands in the place of the passage. */
+      /** The text in the place of the passage. */
       const present = async () => {
         const scene = await shown();
         check(scene.startsWith(before) && scene.endsWith(after), 'the text around a passage stays');

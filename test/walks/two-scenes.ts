@@ -165,7 +165,7 @@ export async function openTwoScenes(title: string) {
     await answerHistory();
   };
 
-  /** What has happened so far, for the message of a failed check. */
+  /** The steps so far, for the message of a failed check. */
   const steps: string[] = [];
   const tell = (step: string) => {
     steps.push(step);
