@@ -12,11 +12,12 @@ interface Question {
   text: string;
 }
 
-/** Chats whose model reads both scenes, changes one of them, and ends with a long sentence. */
+/** Chats whose model reads both scenes, changes one of them, and goes on writing until it is complete or stopped. */
 export function openChats({
   novelId,
   sceneIds,
   word,
+  shown,
   stored,
   tell,
   steps,
@@ -27,7 +28,7 @@ export function openChats({
   /** The question whose reply the writer has stopped. */
   let stopped: Question | undefined;
 
-  /** Asks, and resolves when the scene is changed. `meanwhile` is what the writer does until then. */
+  /** Asks, and resolves when the page shows the changed scene. `meanwhile` is what the writer does until then. */
   const ask = async (question: Question, kind: Change, meanwhile?: () => Promise<unknown>) => {
     const line = `Chat ${word('m')}.`;
     const id = sceneIds[changedScene]!;
@@ -53,7 +54,8 @@ export function openChats({
     // The writer may load the page again before a stopped reply has ended.
     end.catch(() => undefined);
     await meanwhile?.();
-    await eventually(async () => expect((await stored()).join(), steps.join('\n')).toContain(line));
+    for (const read of [stored, shown])
+      await eventually(async () => expect((await read()).join(), steps.join('\n')).toContain(line));
     return {
       untilComplete: async () => expect(await end).toBe('complete'),
       async stop() {
@@ -81,7 +83,6 @@ export function openChats({
       );
       return ask({ conversationId: conversation.id, branchId: branch.id, text: 'Go on.' }, kind, meanwhile);
     },
-    canContinue: () => stopped !== undefined,
     /** Lets the model continue the reply that the writer has stopped. */
     async continueStopped(kind: Change, meanwhile?: () => Promise<unknown>) {
       const { conversationId } = stopped!;
