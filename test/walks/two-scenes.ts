@@ -272,7 +272,13 @@ export async function openTwoScenes(title: string) {
         expect(await look(), steps.join('\n')).toEqual(expected);
         const texts = await shown();
         await eventually(async () => expect(await stored(), steps.join('\n')).toEqual(texts));
-        expect(await summaries(), steps.join('\n')).toEqual(expectedSummaries);
+        const present = await summaries();
+        // An automatic summary waits until all frames are closed. If an undo does that, it comes back with its text.
+        const isLate = (index: number) => key === 'y' && !expectedSummaries[index];
+        expect(
+          present.map((summary, index) => (isLate(index) ? '' : summary)),
+          steps.join('\n'),
+        ).toEqual(expectedSummaries);
       }
       const revisions = await Promise.all(
         sceneIds.map((sceneId) =>
