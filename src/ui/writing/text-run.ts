@@ -265,10 +265,7 @@ export class TextRun {
    * place of one that they have changed is undone before that one.
    */
   private readonly beforeUndo = ({ entry: { groupId }, addStep }: EditorEvents['beforeUndo']) => {
-    const isInPlaceOfChanged = this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId);
-    // Only the last step of a scene can get more words. In other texts, those are a step of their own.
-    const isOwnStep = !this.options.sceneId && this.isRunning && this.isAccepted;
-    if (isInPlaceOfChanged || isOwnStep) {
+    if (this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId)) {
       this.stop();
       this.acceptWaiting();
       addStep();
