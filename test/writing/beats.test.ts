@@ -320,7 +320,7 @@ test.each([
   Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await click('Retry');
-  await page.locator(`${textIn(scene)} ::-p-text(came. Fog)`).wait();
+  await expect.poll(() => shown(scene), patience).toContain('came. Fog');
   await putCaretAfter(scene, 'take the boat.');
   await page.keyboard.type('!');
   // The letter is saved together with the scene.

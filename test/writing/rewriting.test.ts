@@ -90,15 +90,20 @@ test('leaving the page discards a pending rewrite, unless the writer has edited 
 const visitAgain = () => program.go('/settings').then(() => page.goBack());
 const reload = () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
 /** Waits for the beginning of the next version. */
-const nextBegins = () => page.locator('.scene p::-p-text(rose. The)').wait();
+const nextBegins = (scene: string) => expect.poll(() => shown(scene), patience).toContain('rose. The');
 
 const rewritten = 'The river rose.|Nobody slept.';
 const edited = 'The river rose.|Nobody ever slept.';
-test.each<[when: string, name: string, go: () => Promise<unknown>, states: string[]]>([
+test.each<[when: string, name: string, go: (scene: string) => Promise<unknown>, states: string[]]>([
   // The new rewrite is a step too, or it would be lost when the writer only wants to compare.
   ['Retry', 'Retry', () => rewriteButton('Apply').wait(), [edited, rewritten]],
-  ['Retry and leaving too early', 'Retry', () => nextBegins().then(visitAgain), [rewritten, edited]],
-  ['Retry and a reload too early', 'Retry', () => nextBegins().then(reload), [rewritten, edited]],
+  [
+    'Retry and leaving too early',
+    'Retry',
+    (scene) => nextBegins(scene).then(visitAgain),
+    [rewritten, edited],
+  ],
+  ['Retry and a reload too early', 'Retry', (scene) => nextBegins(scene).then(reload), [rewritten, edited]],
   ['Discard, on another visit', 'Discard', visitAgain, [edited, 'It was late.']],
 ])('an edited rewrite stays or comes back by undo after %s', async (when, name, go, states) => {
   const scene = await open(paragraph('It was late.', 'a'));
@@ -109,7 +114,7 @@ test.each<[when: string, name: string, go: () => Promise<unknown>, states: strin
   if (when.endsWith('early')) Object.assign(models.setting, slowly);
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await rewriteButton(name).click();
-  await go();
+  await go(scene);
   await page.waitForSelector(textIn(scene));
   await page.focus(textIn(scene));
   const [before, after] = states;
@@ -209,7 +214,7 @@ test('undo takes back the version that is being written, and redo brings back wh
   Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
   onTestFinished(() => void Object.assign(models.setting, quickly));
   await rewriteButton('Retry').click();
-  await page.locator(`${textIn(scene)} ::-p-text(came. Fog)`).wait();
+  await expect.poll(() => shown(scene), patience).toContain('came. Fog');
   await undo();
   await expect.poll(() => shown(scene), patience).toBe('The river rose.|Nobody! slept.');
   await expect.poll(() => models.answering.size, patience).toBe(0);
