@@ -737,6 +737,31 @@ test('the list of jobs names the connection of a rewriting and of the summary th
   await call('llmProviders.remove', connectionId);
 });
 
+test.each(['notes', 'loreEntries'] as const)(
+  'redo brings back what a model has added to changed words in %s before the writer undid that',
+  async (records) => {
+    Object.assign(models.setting, slowly);
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    const storedText = await rewriteNote('Stop', records);
+    const text = async () => (await page.$eval(noteText, ({ textContent }) => textContent!)).trim();
+    await expect.poll(text, patience).toContain('river rose');
+    await page.focus(noteText);
+    await pressWithControl(page, 'Home');
+    await page.keyboard.press('ArrowRight');
+    await page.keyboard.type('!');
+    const { length } = await text();
+    await expect.poll(async () => (await text()).length, patience).toBeGreaterThan(length + 40);
+    const read = (await text()).replace('!', '');
+    await undo();
+    await undo();
+    await expect.poll(text, patience).toBe('Ask the miller. Soon.');
+    await expect.poll(() => models.answering.size, patience).toBe(0);
+    await redo();
+    await expect.poll(text, patience).toContain(read);
+    await expect.poll(storedText, patience).toBe(await text());
+  },
+);
+
 test('the rewrite of a note is one undo step', async () => {
   const note = await rewriteNote();
   await rewriteButton('Apply').click();

@@ -56,7 +56,7 @@ interface TextSyncOptions
   /** Whether a change of the record was typed in this text. */
   isTyped: (entry: UndoHistoryEntry) => boolean;
   /** Makes the text an undo step, before much of it is removed or another text changes. */
-  keepStep?: (autosaver: EditSaver<EditorValue>) => void;
+  keepStep?: (autosaver: EditSaver<EditorValue>, undoGroupId?: string) => void;
   /** The notice for a save whose words replaced those that another author had changed. */
   displacedNotice: string;
 }
@@ -141,7 +141,7 @@ export function useTextSync({
   thing,
   read,
   isTyped,
-  keepStep = (autosaver) => autosaver.saveAsStep(),
+  keepStep = (autosaver, undoGroupId) => autosaver.saveAsStep(undoGroupId),
   displacedNotice,
   ...options
 }: TextSyncOptions) {
@@ -256,7 +256,7 @@ export function useTextSync({
     editor,
     autosaver,
     onEditorReady(ready: Editor | null) {
-      ready?.on('keepStep', () => keepStep(autosaver));
+      ready?.on('keepStep', ({ undoGroupId }) => keepStep(autosaver, undoGroupId));
       // The last edits of other fields come before those of this text.
       ready?.on('focus', saveNow);
       if (ready) undoActions?.follow(ready, (entry) => isOfThis(entry) && isTyped(entry));

@@ -13,7 +13,7 @@ declare module '@tiptap/core' {
     /** Sent before the editor is removed from the page. Its text can still be read and changed. */
     leave: { editor: Editor };
     /** Asks the host to store the text as an undo step of its own. */
-    keepStep: { editor: Editor };
+    keepStep: { editor: Editor; undoGroupId?: string };
     /** Sent before the writer's first change in a text of a model, which makes it theirs. */
     changeText: { editor: Editor; callId: string };
     /** Sent before the program undoes a change of the text. A listener that adds a newer step to undo calls `addStep`. */

@@ -84,11 +84,14 @@ interface TextRunOptions {
   isRewriting?: boolean;
 }
 
-/** Makes a change an undo step that the story keeps, since the editor's own history has none for it. */
-function keepAsStep<Result>(editor: Editor, change: () => Result): Result {
+/**
+ * Makes a change an undo step that the story keeps, since the editor's own history has none for it. With a group, it is undone
+ * together with that.
+ */
+function keepAsStep<Result>(editor: Editor, change: () => Result, undoGroupId?: string): Result {
   editor.emit('keepStep', { editor });
   const result = change();
-  editor.emit('keepStep', { editor });
+  editor.emit('keepStep', { editor, undoGroupId });
   forgetHistory(editor);
   return result;
 }
@@ -265,11 +268,12 @@ export class TextRun {
    * place of one that they have changed is undone before that one.
    */
   private readonly beforeUndo = ({ entry: { groupId }, addStep }: EditorEvents['beforeUndo']) => {
+    const isLastStep = this.options.sceneId ? groupId === this.undoGroupId : this.isAccepted;
     if (this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId)) {
       this.stop();
       this.acceptWaiting();
       addStep();
-    } else if (groupId && groupId === this.undoGroupId && this.isRunning) {
+    } else if (groupId && isLastStep && this.isRunning) {
       this.endGeneration();
       this.acceptWaiting(groupId);
       this.set({ phase: 'over' });
@@ -280,7 +284,7 @@ export class TextRun {
   private asStep(change: (undoGroupId?: string) => void, lastStep?: string) {
     const editor = this.editor!;
     const { sceneId, isPart } = this.options;
-    if (!sceneId) return keepAsStep(editor, change);
+    if (!sceneId) return keepAsStep(editor, change, lastStep);
     const undoGroupId = lastStep ?? crypto.randomUUID();
     const before = isPart ? beforeStepOfParts(editor.state) : { doc: acceptedDocument(editor.state) };
     const textBefore = documentJson(before.doc);

@@ -183,9 +183,10 @@ export class EditSaver<Value> {
 
   /**
    * Saves the value as an undo step of its own. Call it before the writer undoes, redoes or overwrites much text, so
-   * that the old text can be restored even if they leave the page right after.
+   * that the old text can be restored even if they leave the page right after. With a group, it is undone together with that.
    */
-  readonly saveAsStep = () => {
+  readonly saveAsStep = (undoGroupId = this.undoGroupId) => {
+    this.undoGroupId = undoGroupId;
     this.saveNow();
     this.undoGroupId = undefined;
   };
