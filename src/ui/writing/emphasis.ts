@@ -83,4 +83,8 @@ function findAsterisks(line: string): { all: Asterisks[]; open: Asterisks[] } {
   return { all, open: phrases.flatMap(({ open }) => open) };
 }
 
-const isLetter = (character: string) => /[\p{L}\p{N}]/u.test(character);
+/**
+ * Only letters that can be large or small tell whether asterisks stand within a word. Scripts without capitals, such as
+ * Chinese, Japanese and Korean, often have no space around an emphasized word.
+ */
+const isLetter = (character: string) => /[\p{LC}\p{N}]/u.test(character);

@@ -69,6 +69,9 @@ test.each([
   ['***No** more*', '[italic bold No][italic  more]'],
   ['*not the *end* of it*', '[italic not the ]end[italic  of it]'],
   ['2 * 3 * 4, \\*so\\*', '2 * 3 * 4, \\*so\\*'],
+  ['他說*很好，走吧*就走了，**真的**走了。', '他說[italic 很好，走吧]就走了，[bold 真的]走了。'],
+  ['コーヒー*だけ、です*と、*彼女*は。', 'コーヒー[italic だけ、です]と、[italic 彼女]は。'],
+  ['그는 *정말 그래*라고 했다.', '그는 [italic 정말 그래]라고 했다.'],
 ])('in %j, only phrases are emphasized', (line, read) => {
   const nodes = readEmphasis(line).map(({ text, marks }) =>
     marks ? `[${marks.map(({ type }) => type).join(' ')} ${text}]` : text,
