@@ -10,7 +10,7 @@ const NAMING = /^(?:id|name|title|subtitle|label|\d+)$/;
 
 /**
  * Describes earlier calls to the model that made them. The writer may have hidden what they wrote, so their only texts are
- * the ids and names that the model can still see. It can read all others again.
+ * the ids and names that the model can still see. "…" stands for the others, which it can read again.
  */
 export function describeCalls(calls: ChatToolInvocation[], visibleNames: ReadonlySet<unknown>): string[] {
   const isShown = (value: unknown) =>
@@ -21,7 +21,10 @@ export function describeCalls(calls: ChatToolInvocation[], visibleNames: Readonl
     return shown.length > 0 ? shown : undefined;
   };
   return calls.map(({ toolName, argsJson, resultJson }) => {
-    const parameters = JSON.stringify(argsJson ?? {}, (_, value) => describe(value));
+    const parameters = JSON.stringify(
+      argsJson ?? {},
+      (_, value) => describe(value) ?? (value ? '…' : undefined),
+    );
     const result = JSON.stringify(resultJson ?? {}, (name, value) =>
       typeof value === 'object' || NAMING.test(name) ? describe(value) : undefined,
     );
