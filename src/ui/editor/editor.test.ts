@@ -867,6 +867,8 @@ describe('sections', () => {
     ['Backspace', [hidden('^secret', 'two')], '[^secret|two]'],
     ['Backspace', [shown('open'), hidden('^secret', 'two')], '{open}|[^secret|two]'],
     ['Backspace', ['above', '', hidden('^secret')], 'above|[^secret]'],
+    ['Backspace', [shown('open'), '^', hidden('secret')], '{open|^}|[secret]'],
+    ['Backspace', [shown('open'), '^between', hidden('secret')], '{open|^between}|[secret]'],
     ['Backspace', [hidden('secret', '^two')], '[secret^two]'],
     ['Delete', [hidden('secret^'), 'below'], '[secret^|below]'],
     ['Backspace', ['ab<ove', hidden('sec>ret', 'two'), 'below'], 'ab^|[ret|two]|below'],

@@ -20,8 +20,9 @@ export const HiddenSections = Extension.create({
     const { selection } = state;
     if (isAllowed(transaction) || !movesTextOut(transaction, selection)) return next(transaction);
     returnRest(transaction, selection);
-    const change = movesTextOut(transaction, selection) ? deleteEmptyBlockAbove(state) : transaction;
-    if (!change.doc.eq(state.doc)) next(change);
+    const changes = [transaction, firstStep(state, transaction), deleteEmptyBlockAbove(state)];
+    const change = changes.find((each) => !movesTextOut(each, selection));
+    if (change && !change.doc.eq(state.doc)) next(change);
   },
 });
 
@@ -76,6 +77,13 @@ function returnRest(change: Transaction, { $from, $to }: Selection) {
   // Words that were dropped into the rest would be lost.
   if (change.doc.textBetween(start, end) === rest.textContent) change.insert(end, rest).delete(start, end);
 }
+
+/**
+ * The first step of a key. Backspace in a line between two sections puts the line into the one above, and then joins the one
+ * below with that.
+ */
+const firstStep = ({ tr, selection }: EditorState, { steps }: Transaction): Transaction =>
+  selection.empty ? tr.step(steps[0]!) : tr;
 
 /** Deletes an empty block above a section, which Backspace at the start of the section would join with it. */
 function deleteEmptyBlockAbove({ tr, selection: { $from, empty } }: EditorState): Transaction {
