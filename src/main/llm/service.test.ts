@@ -611,7 +611,7 @@ test('a long prompt gets a larger context from Ollama, up to the model’s limit
   now.mockRestore();
 });
 
-test('LM Studio loads a model with room for long requests, and never again', async () => {
+test('LM Studio loads a model with room for long requests, and again with more if it was loaded by the program', async () => {
   const { id } = await connections.create(models.connection('lmstudio'));
   models.loaded.unload('model-a');
   models.setting.contextLength = 20_000;
@@ -623,10 +623,24 @@ test('LM Studio loads a model with room for long requests, and never again', asy
     return models.loaded.contextOf('model-a');
   };
   expect(await contextAfter(1000)).toBe(16_384);
-  expect(await contextAfter(60_000)).toBe(16_384);
-  models.loaded.unload('model-a');
+  restart();
   expect(await contextAfter(60_000)).toBe(32_768);
-  models.loaded.unload('model-a');
+  expect(await contextAfter(1000)).toBe(32_768);
+
+  // It is not taken away from another request.
+  const isAsked = new Promise<void>((resolve) => {
+    models.setting.play = () => {
+      resolve();
+      return { text: 'Yes. '.repeat(300) };
+    };
+  });
+  models.setting.pace = 50;
+  const other = run();
+  await isAsked;
+  models.setting.play = () => ({ text: 'Yes.' });
+  expect(await contextAfter(300_000)).toBe(32_768);
+  models.setting.pace = 0;
+  expect((await other).error).toBeUndefined();
   expect(await contextAfter(300_000)).toBe(40_000);
 
   // The writer has loaded it with another context. It is used as it is, and requested when the model is loaded again.
@@ -636,6 +650,9 @@ test('LM Studio loads a model with room for long requests, and never again', asy
   models.loaded.unload('model-a');
   expect(await contextAfter(1000)).toBe(24_000);
 
+  // The machine has too little memory for all that is needed, or even for the least.
+  models.setting.memory = 24_000;
+  expect(await contextAfter(300_000)).toBe(20_000);
   models.loaded.unload('model-a');
   models.setting.memory = 8000;
   expect(await contextAfter(1000)).toBeUndefined();

@@ -9,13 +9,20 @@ const CONTEXT = 'llm.load.contextLength';
 
 /** The loaded models of the simulated LM Studio, each with the context length that was requested for it. */
 export class LoadedModels {
-  private readonly contexts = new Map<string, number | undefined>();
+  private readonly models = new Map<string, { contextLength?: number; reference: string }>();
+  private count = 0;
 
-  load = (id: string, contextLength?: number): unknown => this.contexts.set(id, contextLength);
-  unload = (id: string) => this.contexts.delete(id);
-  list = () => [...this.contexts.keys()];
-  contextOf = (id: string) => this.contexts.get(id);
+  /** A model gets another reference each time that it is loaded. */
+  load = (id: string, contextLength?: number): unknown =>
+    this.models.set(id, { contextLength, reference: `instance-${++this.count}` });
+  unload = (id: string) => this.models.delete(id);
+  list = () => [...this.models.keys()];
+  contextOf = (id: string) => this.models.get(id)?.contextLength;
+  referenceTo = (id: string) => this.models.get(id)?.reference ?? 'none';
+  find = (reference: string) => this.list().find((id) => this.referenceTo(id) === reference);
 }
+
+const UNLOADED = 'The model has been unloaded: invalid instance reference';
 
 const countTokens = (text: string) => text.match(/[\p{L}\p{N}]+/gu)?.length ?? 0;
 
@@ -77,12 +84,12 @@ export class LmStudioLine {
         return models.map((id) => this.describe(id));
       case 'listLoaded':
         return this.loaded.list().map((id) => this.describe(id));
+      case 'getModelInfo':
+        return this.describeInstance(parameter);
       case 'getLoadConfig':
-        return {
-          fields: [
-            { key: CONTEXT, value: this.describe(parameter.specifier.instanceReference).contextLength },
-          ],
-        };
+        return { fields: [{ key: CONTEXT, value: this.describeInstance(parameter).contextLength }] };
+      case 'unloadModel':
+        return void this.loaded.unload(parameter.identifier);
       case 'applyPromptTemplate': {
         const messages = readHistory(parameter.history);
         const objection = objectionTo(messages, this.setting);
@@ -97,18 +104,18 @@ export class LmStudioLine {
 
   private getOrLoad(channelId: number, { identifier: id, loadConfigStack }: Message) {
     if (!this.setting.models.includes(id)) return this.fail(channelId, `Model not found: ${id}`);
-    const type = this.loaded.list().includes(id) ? 'alreadyLoaded' : 'loadSuccess';
+    if (this.loaded.list().includes(id))
+      return this.tell(channelId, { type: 'alreadyLoaded', info: this.describe(id) });
     const requested = fieldsOf(loadConfigStack).find(({ key }) => key === CONTEXT)?.value;
     if (requested > this.setting.memory)
       return this.fail(channelId, 'Model loading was stopped due to insufficient system resources.');
-    if (type === 'loadSuccess') this.loaded.load(id, requested);
-    this.tell(channelId, { type, info: this.describe(id) });
+    this.loaded.load(id, requested);
+    this.tell(channelId, { type: 'loadSuccess', info: this.describe(id) });
   }
 
   private async predict(channelId: number, { modelSpecifier, history, predictionConfigStack }: Message) {
-    const model = modelSpecifier.instanceReference;
-    if (!this.loaded.list().includes(model))
-      return this.fail(channelId, 'The model has been unloaded: invalid instance reference');
+    const model = this.loaded.find(modelSpecifier.instanceReference);
+    if (!model) return this.fail(channelId, UNLOADED);
     const { value } =
       fieldsOf(predictionConfigStack).findLast(({ key }) => key === 'llm.prediction.tools') ?? {};
     const schemas: Message[] = value?.tools ?? [];
@@ -167,13 +174,19 @@ export class LmStudioLine {
     this.send({ type: 'channelError', channelId, error: describeError(title) });
   }
 
+  private describeInstance({ specifier }: Message) {
+    const model = this.loaded.find(specifier.instanceReference);
+    if (!model) throw new Error(UNLOADED);
+    return this.describe(model);
+  }
+
   private describe(id: string) {
     const { contextLength } = this.setting;
     return {
       type: 'llm',
       modelKey: id,
       identifier: id,
-      instanceReference: id,
+      instanceReference: this.loaded.referenceTo(id),
       displayName: id.toUpperCase(),
       path: `played/${id}`,
       format: 'gguf',

@@ -1,28 +1,27 @@
-import type { LLM, LLMNamespace } from '@lmstudio/sdk';
+import type { LLM } from '@lmstudio/sdk';
 import type { TokenEstimate } from '#shared/records/chat';
 import type { ModelCapabilities } from '#shared/records/models';
-import { classifyProviderError } from '../../errors/kinds';
 import type { TokenEstimateRequest } from '../../generation';
 import type { RuntimeConfig } from '../../runtime-resolver';
 import type { Access, ListedModel, ModelClient, Run } from '../client';
-import { contextFor } from '../context';
 import { withServer } from './connection';
 import { runConversation } from './conversation';
 import { isUnloaded, toLmStudioError } from './errors';
 import { generateOverHttp, needsHttp } from './http-request';
+import { LoadedModels } from './loaded-models';
 import { readReasoningCapabilities } from './reasoning';
 
-/** The least context to request: a chat with its tools has room in it, and what they read of the story. */
-const CHAT_CONTEXT = 16_384;
-
 export class LmStudioProvider implements ModelClient {
+  private readonly loadedModels = new LoadedModels();
+
   async generate(run: Run): Promise<void> {
     const { runtime, opts, report } = run;
     const attempt = () =>
-      withServer(runtime, opts.signal, async ({ llm }, signal) => {
-        const model = await getModel(llm, run, signal);
-        await (needsHttp(run) ? generateOverHttp(run) : runConversation(model, run, signal));
-      });
+      withServer(runtime, opts.signal, ({ llm }, signal) =>
+        this.loadedModels.use(llm, run, signal, (model) =>
+          needsHttp(run) ? generateOverHttp(run) : runConversation(model, run, signal),
+        ),
+      );
     try {
       await attempt().catch((error) => {
         // LM Studio may unload a model at any time. As long as nothing was written and no tool has run, the request can
@@ -91,23 +90,6 @@ export class LmStudioProvider implements ModelClient {
       throw toLmStudioError(error);
     });
   }
-}
-
-/**
- * Returns the model, which LM Studio loads if it has to. It stays loaded, because other windows and programs may be using
- * it, so it gets room for later requests too, and no less than the last time.
- */
-async function getModel(llm: LLMNamespace, { messages, tools, opts, runtime }: Run, signal: AbortSignal) {
-  const { modelId, modelSummary } = runtime;
-  const { maxContextLength = Number.POSITIVE_INFINITY, runtimeContextLength = 0 } = modelSummary ?? {};
-  const needed = contextFor({ messages, tools: tools?.schemas }, opts.maxTokens) ?? 0;
-  const contextLength = Math.min(Math.max(needed, CHAT_CONTEXT, runtimeContextLength), maxContextLength);
-  const load = (config = {}) => llm.model(modelId, { signal, verbose: false, config });
-  return load({ contextLength }).catch((error) => {
-    if (classifyProviderError(error) !== 'model_load_failed') throw error;
-    // The machine may have too little memory for that. The writer's own settings in LM Studio are for this machine.
-    return load();
-  });
 }
 
 async function countPart(model: LLM, text?: string | null): Promise<number | null> {
