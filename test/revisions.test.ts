@@ -100,7 +100,7 @@ test('restoring a revision keeps the current text as another one', async () => {
 test('what was hidden from models since a revision stays hidden when that is restored, and is marked', async () => {
   const { chapterId } = await call<Scene>('scenes.getOne', sceneId);
   const { id } = await call<Scene>('scenes.create', { chapterId });
-  const [rain, hemlock] = ['Rain.', 'Hemlock.'].map((text) => ({
+  const [rain, hemlock, note] = ['Rain.', 'Hemlock.', 'Rain'].map((text) => ({
     type: 'paragraph',
     attrs: { id: text },
     content: [{ type: 'text', text }],
@@ -108,15 +108,19 @@ test('what was hidden from models since a revision stays hidden when that is res
   const content = { type: 'doc', content: [rain, hemlock] };
   await call('scenes.update', id, { content });
   await call('sceneRevisions.create', { sceneId: id, content });
-  const hidden = { type: 'collapsible', attrs: { hideFromAi: true }, content: [hemlock] };
-  await call('scenes.update', id, { content: { type: 'doc', content: [hidden] } });
+  const hide = (...blocks: unknown[]) => ({
+    type: 'collapsible',
+    attrs: { hideFromAi: true },
+    content: blocks,
+  });
+  await call('scenes.update', id, { content: { type: 'doc', content: [hide(hemlock, note)] } });
   await go(`/novels/${novelId}/diff?sceneId=${id}`);
-  await shows(['[Rain.]', 'Hemlock.', 'Excluded from AIHemlock.']);
+  await shows(['[Rain.]', 'Hemlock.', 'Excluded from AIHemlock.', 'Excluded from AI{Rain}']);
   await click('Restore revision');
   await page.locator('[role=dialog] button::-p-text(Restore revision)').click();
   await shows(['Rain.', 'Hemlock.', 'Rain.', 'Excluded from AIHemlock.']);
   const restored = await call<Scene>('scenes.getOne', id);
-  expect(restored.content).toMatchObject({ content: [rain, hidden] });
+  expect(restored.content).toMatchObject({ content: [rain, hide(hemlock)] });
   await call('scenes.delete', id);
 });
 

@@ -2,8 +2,13 @@ import { wrapRuns } from '#shared/documents/document';
 import { childNodes, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { hiddenSectionsIn, isHiddenSection } from '#shared/kept-from-ai';
 
-/** The number of words in a row by which text is recognised in another paragraph. */
-const PASSAGE_LENGTH = 4;
+/**
+ * The number of words in a row by which text is recognised in another paragraph. Fewer, such as "for the first time", also stand
+ * in text that has nothing to do with it.
+ */
+const PASSAGE_LENGTH = 8;
+/** The least length of a line that is recognised with fewer words. Notes such as "Tom" are shorter, and so is "I don't know." */
+const LEAST_LINE_LENGTH = 20;
 
 /**
  * Hides in an older version of a text what the writer has hidden from models since. Its words stay as they were. A hidden
@@ -13,7 +18,11 @@ export function keepHidden(
   older: EditorDocument | null,
   present: EditorDocument | null,
 ): EditorDocument | null {
-  const visible = wordsOf(present, { excludeAiHiddenSections: true });
+  // Words may be shown if they are visible now, or were visible in the older version although it also had them hidden.
+  const visible = [
+    wordsOf(present, { excludeAiHiddenSections: true }),
+    ...hiddenSectionsIn(older).map((section) => wordsOf(section)),
+  ].join('\n');
   const onlyHidden = (passage: string) => !visible.includes(passage);
   const hideLike = (text: EditorDocument | null, section: DocumentNode) => {
     const [ids, hidden] = [new Set(idsIn(section)), wordsOf(section)];
@@ -62,10 +71,11 @@ const wordsOf = (...text: Parameters<typeof docToPlainText>): string =>
     .map((line) => ` ${line.match(/[\p{L}\p{M}\p{N}]+/gu)?.join(' ') ?? ''} `)
     .join('\n');
 
-/** The runs of words by which a text is recognised. A short line has only itself. */
+/** The runs of words by which a text is recognised. A line with fewer has only itself. */
 const passagesIn = (text: string): string[] =>
   text.split('\n').flatMap((line) => {
     const words = line.trim().split(' ');
-    const count = words[0] ? Math.max(words.length - PASSAGE_LENGTH, 0) + 1 : 0;
+    if (words.length < PASSAGE_LENGTH && line.trim().length < LEAST_LINE_LENGTH) return [];
+    const count = Math.max(words.length - PASSAGE_LENGTH, 0) + 1;
     return Array.from({ length: count }, (_, at) => ` ${words.slice(at, at + PASSAGE_LENGTH).join(' ')} `);
   });
