@@ -310,27 +310,55 @@ test.each([
   },
 );
 
-test.each([
+const waysToLeave: [way: string, go: () => Promise<unknown>][] = [
   ['leaves the page', () => program.go('/settings').then(() => page.goBack())],
   ['loads it again', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
-])('the text of a beat is stored until the next one is whole, also if the writer %s', async (_, go) => {
-  const scene = await open(beat('part'));
-  await generate();
-  await page.locator('.scene button::-p-text(Apply)').wait();
-  Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
-  onTestFinished(() => void Object.assign(models.setting, quickly));
-  await click('Retry');
-  await expect.poll(() => shown(scene), patience).toContain('came. Fog');
-  await putCaretAfter(scene, 'take the boat.');
-  await page.keyboard.type('!');
-  // The letter is saved together with the scene.
-  const isSaved = async () => JSON.stringify(await call('scenes.getOne', scene)).includes('boat.!');
-  await expect.poll(isSaved, patience).toBe(true);
-  expect(await stored(scene)).toBe('The river rose.|Nobody slept.');
-  await go();
-  await page.waitForSelector(textIn(scene));
-  expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
-});
+];
+
+test.each(waysToLeave)(
+  'the text of a beat is stored until the next one is whole, also if the writer %s',
+  async (_, go) => {
+    const scene = await open(beat('part'));
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    await click('Retry');
+    await expect.poll(() => shown(scene), patience).toContain('came. Fog');
+    await putCaretAfter(scene, 'take the boat.');
+    await page.keyboard.type('!');
+    // The letter is saved together with the scene.
+    const isSaved = async () => JSON.stringify(await call('scenes.getOne', scene)).includes('boat.!');
+    await expect.poll(isSaved, patience).toBe(true);
+    expect(await stored(scene)).toBe('The river rose.|Nobody slept.');
+    await go();
+    await page.waitForSelector(textIn(scene));
+    expect(await shown(scene)).toBe('The river rose.|Nobody slept.');
+  },
+);
+
+test.each(waysToLeave)(
+  'a text that the writer has stopped takes the place of the one before when the writer %s',
+  async (_, go) => {
+    const scene = await open(beat('stopped'), paragraph('Morning.', 'b'));
+    await generate();
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    await click('Retry');
+    await expect.poll(() => shown(scene), patience).toContain('came. Fog');
+    await click('Stop');
+    await page.locator('.scene button::-p-text(Apply)').wait();
+    await putCaretAfter(scene, 'Morning.');
+    await page.keyboard.type(' Light came.');
+    const read = await shown(scene);
+    expect(read).toMatch(/^Fog came\. Fog.*\|Morning\. Light came\.$/);
+    await go();
+    await page.waitForSelector(textIn(scene));
+    expect(await shown(scene)).toBe(read);
+    await expect.poll(() => stored(scene), patience).toBe(read);
+  },
+);
 
 test.each(['a beat', 'a rewriting'])(
   'undo and redo lead from one version to the next after Retry of changed text: %s',

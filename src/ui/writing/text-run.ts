@@ -141,7 +141,7 @@ export class TextRun {
   constructor(private readonly options: TextRunOptions) {
     const { key, editor } = options;
     // A request without an answer leaves its place to this one.
-    const place = runAt(key)?.stop() ?? options.findPlace(editor.state.doc);
+    const place = runAt(key)?.stop({ isWhole: false }) ?? options.findPlace(editor.state.doc);
     this.earlier = runAt(key);
     addRun(key, this);
     if (place) {
@@ -187,11 +187,11 @@ export class TextRun {
   }
 
   /**
-   * Stops the model. The text written so far waits for the writer's decision. If there is none, the run ends, and its place is
-   * returned.
+   * Stops the model. The text written so far waits for the writer's decision. It is whole, because they have stopped it when
+   * it was long enough. If there is none, the run ends, and its place is returned.
    */
-  stop(): DocumentRange | undefined {
-    this.stopAndSave();
+  stop({ isWhole = true } = {}): DocumentRange | undefined {
+    this.stopAndSave(isWhole);
     if (!this.text.trim() || this.state.isHidden || this.state.phase === 'failed') return this.remove();
     this.set({ phase: 'over' });
   }
@@ -392,12 +392,12 @@ export class TextRun {
   }
 
   /** Stops the model and saves the text written so far. If the writer has changed it, all of it is theirs. */
-  private stopAndSave() {
+  private stopAndSave(isComplete = this.isComplete) {
     if (!this.isRunning) return;
     this.endGeneration();
     const { editor, callId } = this;
     if (!editor) return;
-    const isWhole = this.isComplete && wordsOf(editor.state.doc, callId) !== undefined;
+    const isWhole = isComplete && wordsOf(editor.state.doc, callId) !== undefined;
     // A whole text in place of one that the writer has accepted is an undo step, which leads back and forth between the two.
     if (isWhole && isAnyVersionAccepted(editor.state, callId)) this.acceptWaiting();
     else this.acceptRest();
