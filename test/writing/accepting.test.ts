@@ -654,7 +654,8 @@ test('a summary waits until the writer has closed the prose, also if they have c
   expect(JSON.stringify(requests[1]!.body)).toContain('Nobody ever slept.');
 });
 
-test('undo takes back a summary with the end of its prose, if the writer has changed the beginning before', async () => {
+/** Opens a scene with prose that the writer has changed while it grew, and with a summary. */
+async function openWithChangedProse() {
   const scene = await open(beat('grown'));
   await letSummariesFollow();
   Object.assign(models.setting, {
@@ -669,9 +670,23 @@ test('undo takes back a summary with the end of its prose, if the writer has cha
   await click('Apply');
   const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
   await expect.poll(summary, patience).toContain('Ann came.');
+  return { scene, summary };
+}
+
+test('undo takes back a summary with the end of its prose, if the writer has changed the beginning before', async () => {
+  const { scene, summary } = await openWithChangedProse();
   await undo();
   await expect.poll(summary, patience).toBeFalsy();
   expect(await shown(scene)).toMatch(/^The! river(?!.*came)/);
+});
+
+test('Undo after an automatic summary keeps all prose if the writer has changed it while it grew', async () => {
+  const { scene, summary } = await openWithChangedProse();
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await expect.poll(summary, patience).toBeFalsy();
+  const expected = 'The! river rose. Nobody slept. Ann came.';
+  expect(await shown(scene)).toBe(expected);
+  expect(await stored(scene)).toBe(expected);
 });
 
 test('Undo after an automatic summary keeps the old one if the model has returned it unchanged', async () => {

@@ -613,6 +613,27 @@ test('words typed in a part are an undo step between the parts before and after 
   await pressUntil(redo, scene, `${changed}|${part}|${part}`);
 });
 
+test('Undo after an automatic summary keeps all parts of a rewrite if the writer has typed in one of them', async () => {
+  const scene = await openThreeParts();
+  await letSummariesFollow();
+  const panel = (text: string) => page.locator(`[data-testid=scene-rewrite-panel] ::-p-text(${text})`);
+  await rewriteScene();
+  await panel('Apply').wait();
+  await putCaretAfter(scene, 'The river');
+  await page.keyboard.type('!');
+  for (const next of ['Segment 2 / 3', 'Segment 3 / 3', '']) {
+    await panel('Apply').click();
+    if (next) await panel(next).wait();
+  }
+  const summary = async () => (await call<Scene>('scenes.getOne', scene)).summary;
+  await expect.poll(summary, patience).toBe(answer);
+  const rewritten = await shown(scene);
+  expect(rewritten).toMatch(/^The river! rose/);
+  await page.locator('.MuiSnackbar-root button::-p-text(Undo)').click();
+  await expect.poll(summary, patience).toBeFalsy();
+  expect(await shown(scene)).toBe(rewritten);
+});
+
 test('a beat that is deleted during the rewrite of a scene does not end it', async () => {
   const scene = await openThreeParts();
   await rewriteScene();

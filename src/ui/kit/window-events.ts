@@ -55,8 +55,8 @@ export interface PageEvents {
   /** The writer has kept a text of the AI, with all its parts, and has closed its frame. */
   'tamberlyn:sceneAiKept': {
     sceneId: string;
-    /** The undo step with the text. */
-    undoGroupId: string;
+    /** The undo steps with the text, in their order. There are several if the writer has changed it while it grew. */
+    undoGroupIds: string[];
     keptProse: string;
     source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert';
   };

@@ -55,8 +55,8 @@ interface TextRunCallbacks {
 /** A text that the writer has kept. */
 export interface KeptText {
   prose: string;
-  /** The undo step of the story that has put it into its scene. */
-  undoGroupId?: string;
+  /** The undo steps of the story that have put it into its scene, in their order. None if its beat was deleted. */
+  undoGroupIds: string[];
 }
 
 interface TextRunOptions {
@@ -133,8 +133,8 @@ export class TextRun {
   private isWriterElsewhere = false;
   private readonly drawing = new PacedDrawing(() => this.show());
   private stopModel: (() => void) | undefined;
-  /** The last undo step of the story that has words of this text. */
-  private undoGroupId: string | undefined;
+  /** The undo steps of the story that have words of this text, in their order. */
+  private undoGroupIds: string[] = [];
   /** The version before this one, as long as it can return. */
   private earlier: TextRun | undefined;
 
@@ -238,7 +238,7 @@ export class TextRun {
     if (isStep && isAnyWaiting(editor.state, callId))
       this.asStep((undoGroupId) => closeText(editor, callId, isPart ? undoGroupId : undefined));
     else closeText(editor, callId);
-    onKept?.({ prose, undoGroupId: this.undoGroupId });
+    onKept?.({ prose, undoGroupIds: this.undoGroupIds });
     this.endEarlier();
     this.endRun();
   }
@@ -268,7 +268,7 @@ export class TextRun {
    * place of one that they have changed is undone before that one.
    */
   private readonly beforeUndo = ({ entry: { groupId }, addStep }: EditorEvents['beforeUndo']) => {
-    const isLastStep = this.options.sceneId ? groupId === this.undoGroupId : this.isAccepted;
+    const isLastStep = this.options.sceneId ? groupId === this.undoGroupIds.at(-1) : this.isAccepted;
     if (this.earlier && isAnyVersionAccepted(this.editor!.state, this.callId)) {
       this.stop();
       this.acceptWaiting();
@@ -291,7 +291,7 @@ export class TextRun {
     change(undoGroupId);
     const continues = lastStep ?? before.undoGroupId;
     announce('tamberlyn:sceneAiApplied', { sceneId, undoGroupId, textBefore, continues });
-    this.undoGroupId = undoGroupId;
+    this.undoGroupIds.push(undoGroupId);
   }
 
   private awaitAt(place: DocumentRange, earlierId?: string) {
@@ -303,7 +303,7 @@ export class TextRun {
   private withdraw() {
     this.text = '';
     this.drawnLength = 0;
-    this.undoGroupId = undefined;
+    this.undoGroupIds = [];
     const place = this.removeFromEditor(true);
     if (place && !this.earlier) this.awaitAt(place);
     this.set({ words: 0 });

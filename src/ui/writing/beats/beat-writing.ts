@@ -47,8 +47,9 @@ function placeBelow(doc: Node, beatId: string): DocumentRange | null {
   return below === undefined ? null : { from: below, to: below };
 }
 
-/** Announces that the writer has kept a text of a model. It has no undo step if its beat was deleted. */
+/** Announces that the writer has kept a text of a model. It has no undo steps if its beat was deleted. */
 export const announceKeptText =
   (sceneId: string, source: 'beat_apply' | 'rewrite_apply' | 'dialogue_line_insert') =>
-  ({ prose, undoGroupId }: KeptText) =>
-    undoGroupId && announce('tamberlyn:sceneAiKept', { sceneId, undoGroupId, keptProse: prose, source });
+  ({ prose, undoGroupIds }: KeptText) =>
+    undoGroupIds.length > 0 &&
+    announce('tamberlyn:sceneAiKept', { sceneId, undoGroupIds, keptProse: prose, source });

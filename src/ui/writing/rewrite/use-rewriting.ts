@@ -117,7 +117,8 @@ export function useRewriting({ editor, target, label }: Rewritten) {
     keptParts.current = [];
     if (!parts.length || target.type !== 'scene') return;
     const prose = parts.map((part) => part.prose).join('\n\n');
-    announceKeptText(target.id, 'rewrite_apply')({ ...parts.at(-1)!, prose });
+    const undoGroupIds = parts.flatMap((part) => part.undoGroupIds);
+    announceKeptText(target.id, 'rewrite_apply')({ prose, undoGroupIds });
   };
   const end = () => {
     if (pass?.scope === 'scene' && editor && !editor.isDestroyed) endRewritingInParts(editor);

@@ -14,7 +14,7 @@ import { useFindScene } from '../find-scene';
 import { workOnSummary } from './summary-queue';
 import {
   findSteps,
-  isEditedSince,
+  isEdited,
   isSummaryDue,
   readSummarySettings,
   restoreSummary,
@@ -44,39 +44,36 @@ export function AutoSceneSummary({ novelId }: { novelId: string }) {
         await refetch();
         setOutcome({ job });
       } catch (error) {
-        const { sceneId, jobId, undoGroupId } = job;
-        console.error('Scene summary auto-sync job failed.', { sceneId, jobId, undoGroupId, error });
+        const { sceneId, jobId, undoGroupIds } = job;
+        console.error('Scene summary auto-sync job failed.', { sceneId, jobId, undoGroupIds, error });
         reportCrash(error, { tags: { feature: 'auto_scene_summary', mode: job.settings.mode } });
         setOutcome({ job, failure: messageOf(error) });
       }
     });
 
-  usePageEvent('tamberlyn:sceneAiKept', async ({ sceneId, undoGroupId, keptProse, source }) => {
+  usePageEvent('tamberlyn:sceneAiKept', async ({ sceneId, undoGroupIds, keptProse, source }) => {
     try {
       const { data: preferences } = await bridge.novelPreferences.get(novelId);
       const settings = readSummarySettings(preferences?.autoSummarySettings);
       if (!isSummaryDue(settings, source)) return;
       const jobId = crypto.randomUUID();
       const { label } = findScene(sceneId);
-      void enqueue({ jobId, novelId, sceneId, label, undoGroupId, appliedProse: keptProse, settings });
+      void enqueue({ jobId, novelId, sceneId, label, undoGroupIds, appliedProse: keptProse, settings });
     } catch (error) {
       notify(messageOf(error) || text('queueError'), { type: 'error' });
     }
   });
 
-  /**
-   * Undoes the accepted text together with its summary. If the writer has edited the scene since then, only the summary
-   * goes back.
-   */
-  const undo = async ({ sceneId, undoGroupId }: SyncJob) => {
+  /** Undoes the accepted text together with its summary. If the writer has edited it, only the summary goes back. */
+  const undo = async ({ sceneId, undoGroupIds }: SyncJob) => {
     try {
       await ensureSaved();
-      const steps = await findSteps(undoGroupId);
-      const isEdited = await isEditedSince(sceneId, steps);
+      const steps = await findSteps(undoGroupIds);
+      const isOnlySummary = await isEdited(sceneId, steps);
       // Any step undoes its whole group. The summary has none if the model has returned it unchanged.
-      const step = isEdited ? steps.find(({ actionType }) => actionType === 'scene.summary') : steps[0];
+      const step = isOnlySummary ? steps.find(({ actionType }) => actionType === 'scene.summary') : steps[0];
       if (!step) notify(text('undoUnavailable'), { type: 'warning' });
-      else if (isEdited) {
+      else if (isOnlySummary) {
         await restoreSummary(sceneId, step);
         await refetch();
       } else await undoActions?.undoById(step.id);

@@ -20,7 +20,8 @@ export interface SyncJob {
   sceneId: string;
   /** The place of the scene in the novel, for the list of jobs. */
   label: string;
-  undoGroupId: string;
+  /** The undo steps with the text, in their order. The summary is undone with the last one. */
+  undoGroupIds: string[];
   appliedProse: string;
   settings: AutoSummarySettings;
 }
@@ -39,7 +40,8 @@ export const isSummaryDue = (
 
 /** Writes a new summary of a scene. Returns false if the writer has cancelled it or undone the accepted text. */
 export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>): Promise<boolean> {
-  const { jobId, novelId, sceneId, label, undoGroupId, appliedProse, settings } = job;
+  const { jobId, novelId, sceneId, label, undoGroupIds, appliedProse, settings } = job;
+  const undoGroupId = undoGroupIds.at(-1)!;
   await saveAll();
   const [{ data: scene }, prompts] = await Promise.all([
     bridge.scenes.getOne(sceneId),
@@ -71,7 +73,7 @@ export async function syncSummary(job: SyncJob, saveAll: () => Promise<unknown>)
     label,
     model: trimmed(settings.model),
   });
-  if (summary === null || !(await findSteps(undoGroupId)).length) return false;
+  if (summary === null || !(await findSteps([undoGroupId])).length) return false;
   await bridge.scenes.update(sceneId, { summary, __undoGroupId: undoGroupId, edit: { isLate: true } });
   return true;
 }
@@ -83,16 +85,19 @@ function trimmed(model: AutoSummarySettings['model']) {
 
 const SEARCHED_STEPS = 200;
 
-/** The steps of the group that can still be undone, the latest first. */
-export async function findSteps(undoGroupId: string): Promise<UndoHistoryEntry[]> {
+/** The steps of the groups that can still be undone, the latest first. */
+export async function findSteps(undoGroupIds: string[]): Promise<UndoHistoryEntry[]> {
   const { data } = await bridge.undoHistory.list({ status: 'undo', limit: SEARCHED_STEPS });
-  return data.filter(({ groupId }) => groupId === undoGroupId);
+  return data.filter(({ groupId }) => groupId && undoGroupIds.includes(groupId));
 }
 
-/** Whether the writer has edited the scene since they accepted the text of these steps. */
-export async function isEditedSince(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
-  const contentStep = steps.find(({ actionType }) => actionType === 'scene.content.revision');
+/** Whether the writer has edited the text of these steps while it grew, or the scene since then. */
+export async function isEdited(sceneId: string, steps: UndoHistoryEntry[]): Promise<boolean> {
+  const contentSteps = steps.filter(({ actionType }) => actionType === 'scene.content.revision');
+  const [contentStep] = contentSteps;
   if (!contentStep) return false;
+  // Their words in the text stand between its steps. An undo of the last one would only remove the end of it.
+  if (contentSteps.length > 1) return true;
   const [{ data: scene }, { data: revision }] = await Promise.all([
     bridge.scenes.getOne(sceneId),
     bridge.sceneRevisions.getOne(String(contentStep.after?.revisionId)),
