@@ -7,7 +7,7 @@ import { openTwoScenes, pause, summaryModel, text } from './two-scenes';
 /**
  * Models rewrite random passages and write below beats, again if the writer presses Retry. In any phase of that, the writer
  * types in the text, undoes in a hurry, decides, leaves the page or loses it. Then the scene has the old passage or a whole
- * version of the new one, never a part, unless the writer has changed that part or it is all that a beat has.
+ * version of the new one, never a part, unless the writer has changed or stopped that part or it is all that a beat has.
  *
  * `WALKS=1,2,3 STEPS=20` takes these ways with 20 passages each. `TELL=steps.txt` writes each step to a file.
  */
@@ -23,6 +23,8 @@ interface Version {
   isWhole: boolean;
   /** Whether the writer has typed between its words, so that it is theirs. */
   isChanged: boolean;
+  /** Whether the writer has stopped it, because it was long enough. */
+  isStopped?: boolean;
   /** Whether the writer has redone it, as a step of its own. */
   isRedone?: boolean;
 }
@@ -89,6 +91,7 @@ test.each(seeds)(
       async stopped(ask: () => Promise<unknown>) {
         await phases.writing(ask);
         await click('Stop');
+        versions.at(-1)!.isStopped = true;
       },
       async over(ask: () => Promise<unknown>) {
         await phases.writing(ask);
@@ -279,9 +282,11 @@ test.each(seeds)(
       const isVersion = versions.some(
         (version) =>
           now === inBlocks(version.lines) ||
-          (isPartOf(version) && (version.isChanged || version.isRedone || isFirst)),
+          (isPartOf(version) && (version.isChanged || version.isStopped || version.isRedone || isFirst)),
       );
       check(isVersion || now === passage, 'no part of a text is left, unless the writer has changed it');
+      if (last?.isStopped && !passage && way !== 'kill')
+        check(continues(now, read), 'a text that the writer has stopped stays');
       // A power cut loses what the model has added in the last minute.
       if (isChanged)
         check(
