@@ -8,7 +8,9 @@ import { median } from './times';
 declare const workbench: Workbench;
 
 const loreNames = 300;
-const keys = 60;
+/** The rounds are many and short. The speed of a machine changes within seconds, and should change for all editors alike. */
+const rounds = 12;
+const keys = 40;
 
 /** The compared editors. In `beside` and `bareBeside`, a model writes a word above the caret with every key. */
 type Side = 'editor' | 'beside' | 'bare' | 'bareBeside';
@@ -27,7 +29,7 @@ export async function measureTyping(
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
     await page.evaluate(openBoth, words, loreNames);
     const costs: Record<Side, number[]> = { editor: [], beside: [], bare: [], bareBeside: [] };
-    for (let round = 0; round < 3; round++) {
+    for (let round = 0; round < rounds; round++) {
       for (const side of sides) {
         const isBare = side.startsWith('bare');
         await page.evaluate(putCaretInTheMiddle, isBare ? 'bare' : 'editor');
