@@ -13,20 +13,14 @@ const NAMING = /^(?:id|name|title|subtitle|label|\d+)$/;
  * the ids and names that the model can still see. "…" stands for the others, which it can read again.
  */
 export function describeCalls(calls: ChatToolInvocation[], visibleNames: ReadonlySet<unknown>): string[] {
-  const isShown = (value: unknown) =>
-    typeof value === 'string' ? visibleNames.has(value) : value !== null && !parseEditorDocument(value);
-  const describe = (value: unknown) => {
-    if (!Array.isArray(value)) return isShown(value) ? value : undefined;
-    const shown = value.filter(isShown);
-    return shown.length > 0 ? shown : undefined;
+  const withoutText = (value: unknown) => {
+    const isText = typeof value === 'string' ? value && !visibleNames.has(value) : parseEditorDocument(value);
+    return isText ? '…' : value;
   };
   return calls.map(({ toolName, argsJson, resultJson }) => {
-    const parameters = JSON.stringify(
-      argsJson ?? {},
-      (_, value) => describe(value) ?? (value ? '…' : undefined),
-    );
+    const parameters = JSON.stringify(argsJson ?? {}, (_, value) => withoutText(value));
     const result = JSON.stringify(resultJson ?? {}, (name, value) =>
-      typeof value === 'object' || NAMING.test(name) ? describe(value) : undefined,
+      value && (typeof value === 'object' || NAMING.test(name)) ? withoutText(value) : undefined,
     );
     return `${toolName} ${parameters} → ${result}`;
   });

@@ -283,7 +283,7 @@ test('what the writer hides after a reply is not sent with its calls', async () 
   await service.send({ ...ids, text: 'Go on.' }).sent;
   const sent = service.runs[1]!.messages.map((message) => message.content).join('\n');
   expect(sent).toContain('create_scene {"subtitle":"Low tide","contentText":"…"} →');
-  expect(sent).toContain('create_lore_entry {"name":"…","description":"…","aliases":"…"} →');
+  expect(sent).toContain('create_lore_entry {"name":"…","description":"…","aliases":["…"]} →');
   expect(sent).not.toMatch(/Tom|The heir/);
 });
 

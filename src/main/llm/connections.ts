@@ -161,6 +161,10 @@ export class LlmProvidersModel {
     );
   }
 
+  updateLoadedInstance(id: string, modelId: string, loadedInstance: string) {
+    return this.updateModel(id, modelId, () => ({ loadedInstance }));
+  }
+
   /** Updates a listed model. `changesOf` returns null when nothing changes. */
   private updateModel(
     id: string,

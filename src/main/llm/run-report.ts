@@ -39,7 +39,7 @@ export class RunReport {
   constructor(
     private readonly callbacks: GenerationCallbacks,
     private traits: ModelTraits,
-    readonly onDetectedTraits: (traits: ModelTraits) => void,
+    private readonly onDetectedTraits: (traits: ModelTraits) => void,
     private readonly signal: AbortSignal,
   ) {
     // A callback may throw when nobody waits for this promise any more. That must not count as unhandled.

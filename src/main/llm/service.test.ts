@@ -624,10 +624,11 @@ test('LM Studio loads a model with room for long requests, and again with more i
   };
   expect(await contextAfter(1000)).toBe(16_384);
   restart();
+  await testConnection(connections, id);
   expect(await contextAfter(60_000)).toBe(32_768);
   expect(await contextAfter(1000)).toBe(32_768);
 
-  // It is not taken away from another request.
+  // Two long requests wait until another one has its answer. Only the first of them loads the model again.
   const isAsked = new Promise<void>((resolve) => {
     models.setting.play = () => {
       resolve();
@@ -638,10 +639,10 @@ test('LM Studio loads a model with room for long requests, and again with more i
   const other = run();
   await isAsked;
   models.setting.play = () => ({ text: 'Yes.' });
-  expect(await contextAfter(300_000)).toBe(32_768);
+  const long = [contextAfter(300_000), contextAfter(300_000)];
   models.setting.pace = 0;
   expect((await other).error).toBeUndefined();
-  expect(await contextAfter(300_000)).toBe(40_000);
+  expect(await Promise.all(long)).toEqual([40_000, 40_000]);
 
   // The writer has loaded it with another context. It is used as it is, and requested when the model is loaded again.
   models.loaded.load('model-a', 24_000);
@@ -650,8 +651,10 @@ test('LM Studio loads a model with room for long requests, and again with more i
   models.loaded.unload('model-a');
   expect(await contextAfter(1000)).toBe(24_000);
 
-  // The machine has too little memory for all that is needed, or even for the least.
+  // The machine has too little memory for all that is needed, or even for the least. No model gets less than before.
   models.setting.memory = 24_000;
+  expect(await contextAfter(300_000)).toBe(24_000);
+  models.loaded.unload('model-a');
   expect(await contextAfter(300_000)).toBe(20_000);
   models.loaded.unload('model-a');
   models.setting.memory = 8000;

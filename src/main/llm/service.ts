@@ -168,7 +168,15 @@ class ConnectedLlmService implements LlmService {
     for (const { role, content } of messages) if (role !== 'assistant') report.read(content);
     const generate = (ordered: LlmMessage[]) => {
       log.trace('Outbound LLM messages.', { ...origin, messages: ordered });
-      return client.generate({ messages: ordered, runtime, opts: runOptions, tools, isStreaming, report });
+      return client.generate({
+        messages: ordered,
+        runtime,
+        opts: runOptions,
+        tools,
+        isStreaming,
+        report,
+        storeInstance: (instance) => this.connections.updateLoadedInstance(connection.id, modelId, instance),
+      });
     };
     await this.send(messages, runtime, generate, () => !report.hasBegun);
   }

@@ -77,6 +77,8 @@ export const ProviderModel = z.object({
   maxContextLength: z.number().optional(),
   /** The context length with which the model is loaded now. */
   runtimeContextLength: z.number().optional(),
+  /** LM Studio's reference to the model, if this program has loaded it there. */
+  loadedInstance: z.string().optional(),
 });
 export type ProviderModel = z.input<typeof ProviderModel>;
 

@@ -89,7 +89,8 @@ export class LmStudioLine {
       case 'getLoadConfig':
         return { fields: [{ key: CONTEXT, value: this.describeInstance(parameter).contextLength }] };
       case 'unloadModel':
-        return void this.loaded.unload(parameter.identifier);
+        if (!this.loaded.unload(parameter.identifier)) throw new Error('Cannot find a model to unload.');
+        return undefined;
       case 'applyPromptTemplate': {
         const messages = readHistory(parameter.history);
         const objection = objectionTo(messages, this.setting);

@@ -97,11 +97,12 @@ function describe(listed: ListedModel[], { providerKey, modelsCache }: ProviderC
       capabilities: known,
       maxContextLength,
       runtimeContextLength,
+      loadedInstance,
     } = before.find(({ id }) => id === model.id) ?? {};
     const capabilities = { ...known, ...model.capabilities };
     const traits = resolveModelTraits({ candidates: [model.id, model.name, ...alsoKnownAs], capabilities });
     return {
-      ...definedFields({ maxContextLength, runtimeContextLength }),
+      ...definedFields({ maxContextLength, runtimeContextLength, loadedInstance }),
       ...model,
       ...(Object.keys(capabilities).length > 0 && { capabilities }),
       ...(!isEmptyModelTraits(traits) && { traits }),
