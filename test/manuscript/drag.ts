@@ -15,7 +15,9 @@ export async function dragFrom(from: Point, to: Point, key?: KeyInput) {
   // The browser begins to drag only when the pointer moves where it was pressed.
   await page.mouse.move(from.x + 5, from.y, { steps: 3 });
   if (key) await page.keyboard.down(key);
-  await page.mouse.move(to.x, to.y, { steps: 5 });
+  await page.mouse.move(to.x - 1, to.y, { steps: 5 });
+  // The browser asks a text whether it takes a drop only when the pointer moves within it.
+  await page.mouse.move(to.x, to.y);
   await page.mouse.up();
   if (key) await page.keyboard.up(key);
 }

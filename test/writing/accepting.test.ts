@@ -5,7 +5,7 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import { sendToWindow } from '../../src/main/app/broadcast';
-import { behind, dragFrom, handleOf, select } from '../manuscript/drag';
+import { behind, centreOf, dragFrom, handleOf, select } from '../manuscript/drag';
 import { labelsOf, pressWithControl, setLabels } from '../manuscript/novel';
 import { delayAnswer } from '../support/delayed-requests';
 import {
@@ -339,9 +339,10 @@ test('a beat that is dragged into another scene is in one of them after an undo 
   await page.waitForSelector(textIn(other));
   await generate();
   await page.locator('.scene button::-p-text(Apply)').wait();
-  const handle = await page.waitForSelector('[data-id=dragged] [data-drag-handle]');
-  const target = await page.waitForSelector(`${textIn(other)} > p`);
-  await target!.drop(handle!);
+  await dragFrom(
+    await centreOf('[data-id=dragged] [data-drag-handle]'),
+    await centreOf(`${textIn(other)} > p`),
+  );
   const isIn = (sceneId: string) =>
     expect
       .poll(async () => {
