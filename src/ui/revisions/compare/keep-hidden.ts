@@ -2,13 +2,10 @@ import { wrapRuns } from '#shared/documents/document';
 import { childNodes, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { hiddenSectionsIn, isHiddenSection } from '#shared/kept-from-ai';
 
-/**
- * The number of words in a row by which text is recognised in another paragraph. Fewer, such as "for the first time", also stand
- * in text that has nothing to do with it.
- */
+/** The number of words in a row by which a part of a sentence is recognised. Fewer, such as "for the first time", are common. */
 const PASSAGE_LENGTH = 8;
-/** The least length of a line that is recognised with fewer words. Notes such as "Tom" are shorter, and so is "I don't know." */
-const LEAST_LINE_LENGTH = 20;
+/** The least letters of a whole sentence that is recognised. Shorter ones, such as "I don't know", stand in any text. */
+const LEAST_LETTERS = 13;
 
 /**
  * Hides in an older version of a text what the writer has hidden from models since. Its words stay as they were. A hidden
@@ -19,22 +16,15 @@ export function keepHidden(
   present: EditorDocument | null,
 ): EditorDocument | null {
   // Words may be shown if they are visible now, or were visible in the older version although it also had them hidden.
-  const visible = [
-    wordsOf(present, { excludeAiHiddenSections: true }),
-    ...hiddenSectionsIn(older).map((section) => wordsOf(section)),
-  ].join('\n');
-  const onlyHidden = (passage: string) => !visible.includes(passage);
+  const visible = new Set([
+    ...passagesIn(present, { excludeAiHiddenSections: true }),
+    ...hiddenSectionsIn(older).flatMap((section) => passagesIn(section)),
+  ]);
   const hideLike = (text: EditorDocument | null, section: DocumentNode) => {
-    const [ids, hidden] = [new Set(idsIn(section)), wordsOf(section)];
-    const passages = passagesIn(hidden).filter(onlyHidden);
-    const isHidden = (block: DocumentNode) => {
-      const words = wordsOf(block);
-      return (
-        idsIn(block).some((id) => ids.has(id)) ||
-        passages.some((passage) => words.includes(passage)) ||
-        passagesIn(words).some((passage) => hidden.includes(passage) && onlyHidden(passage))
-      );
-    };
+    const ids = new Set(idsIn(section));
+    const passages = new Set(passagesIn(section).filter((passage) => !visible.has(passage)));
+    const isHidden = (block: DocumentNode) =>
+      idsIn(block).some((id) => ids.has(id)) || passagesIn(block).some((passage) => passages.has(passage));
     return text && hideBlocks(text, section, isHidden);
   };
   return hiddenSectionsIn(present).reduce(hideLike, older);
@@ -64,18 +54,13 @@ const idsIn = (block: DocumentNode): unknown[] => [
   ...childNodes(block).flatMap(idsIn),
 ];
 
-/** The words of a text, each between spaces. The lines stay separate. */
-const wordsOf = (...text: Parameters<typeof docToPlainText>): string =>
+/** The passages by which a text is recognised: each short sentence, and all parts of the longer ones. */
+const passagesIn = (...text: Parameters<typeof docToPlainText>): string[] =>
   docToPlainText(...text)
-    .split('\n')
-    .map((line) => ` ${line.match(/[\p{L}\p{M}\p{N}]+/gu)?.join(' ') ?? ''} `)
-    .join('\n');
-
-/** The runs of words by which a text is recognised. A line with fewer has only itself. */
-const passagesIn = (text: string): string[] =>
-  text.split('\n').flatMap((line) => {
-    const words = line.trim().split(' ');
-    if (words.length < PASSAGE_LENGTH && line.trim().length < LEAST_LINE_LENGTH) return [];
-    const count = Math.max(words.length - PASSAGE_LENGTH, 0) + 1;
-    return Array.from({ length: count }, (_, at) => ` ${words.slice(at, at + PASSAGE_LENGTH).join(' ')} `);
-  });
+    .split(/[\n.!?…。！？]/)
+    .flatMap((sentence) => {
+      const words = sentence.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+      const count = Math.max(words.length - PASSAGE_LENGTH, 0) + 1;
+      return Array.from({ length: count }, (_, at) => words.slice(at, at + PASSAGE_LENGTH).join(' '));
+    })
+    .filter((passage) => passage.length >= LEAST_LETTERS);
