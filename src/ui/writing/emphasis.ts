@@ -56,7 +56,7 @@ export function withoutOpenPhrase(text: string): string {
  * since the next asterisks end a longer one.
  */
 const ASTERISKS =
-  /(?<![\\*])(\*{1,3})(?!\*)(?=((?:[\p{L}\p{N}'’]|\*+(?=\p{L}))+\1(?!\*|\p{L}[^*]*[\p{L}.,!?…]\*))|)/gu;
+  /(?<![\\*])(\*{1,3})(?!\*)(?=((?:[\p{L}\p{N}'’]|\*+(?=\p{LC}))+\1(?!\*|\p{LC}[^*]*[\p{L}.,!?…]\*))|)/gu;
 
 /** Finds all asterisks of a line, and those that have begun a phrase without an end. */
 function findAsterisks(line: string): { all: Asterisks[]; open: Asterisks[] } {

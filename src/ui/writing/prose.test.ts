@@ -70,6 +70,7 @@ test.each([
   ['*not the *end* of it*', '[italic not the ]end[italic  of it]'],
   ['2 * 3 * 4, \\*so\\*', '2 * 3 * 4, \\*so\\*'],
   ['他說*很好，走吧*就走了，**真的**走了。', '他說[italic 很好，走吧]就走了，[bold 真的]走了。'],
+  ['**安娜**爱上了**汤姆**。', '[bold 安娜]爱上了[bold 汤姆]。'],
   ['コーヒー*だけ、です*と、*彼女*は。', 'コーヒー[italic だけ、です]と、[italic 彼女]は。'],
   ['그는 *정말 그래*라고 했다.', '그는 [italic 정말 그래]라고 했다.'],
 ])('in %j, only phrases are emphasized', (line, read) => {
