@@ -285,7 +285,7 @@ test.each(seeds)(
           (isPartOf(version) && (version.isChanged || version.isStopped || version.isRedone || isFirst)),
       );
       check(isVersion || now === passage, 'no part of a text is left, unless the writer has changed it');
-      if (last?.isStopped && !passage && way !== 'kill')
+      if (last?.isStopped && !passage)
         check(continues(now, read), 'a text that the writer has stopped stays');
       // A power cut loses what the model has added in the last minute.
       if (isChanged)

@@ -79,8 +79,8 @@ function returnRest(change: Transaction, { $from, $to }: Selection) {
 }
 
 /**
- * The first step of a key. Backspace in a line between two sections puts the line into the one above, and then joins the one
- * below with that.
+ * The first step of a key. Backspace or Delete beside a line between two sections puts the line into the one above, and then
+ * joins the one below with that.
  */
 const firstStep = ({ tr, selection }: EditorState, { steps }: Transaction): Transaction =>
   selection.empty ? tr.step(steps[0]!) : tr;

@@ -113,7 +113,7 @@ const MAX_CHARACTERS_AT_ONCE = 5000;
  *
  * Each retry adds a version at the same place, which is a run too. The version before it stays in the text until the first
  * words of the new one arrive, and returns if that one ends without words, or if the writer leaves before it is whole. Only a
- * version that is whole, or that the writer has accepted, replaces the earlier ones for good.
+ * version that is whole, or that the writer has stopped or accepted, replaces the earlier ones for good.
  */
 export class TextRun {
   readonly callId: string = crypto.randomUUID();
@@ -140,8 +140,8 @@ export class TextRun {
 
   constructor(private readonly options: TextRunOptions) {
     const { key, editor } = options;
-    // A request without an answer leaves its place to this one.
-    const place = runAt(key)?.stop({ isWhole: false }) ?? options.findPlace(editor.state.doc);
+    // A request without an answer leaves its place to this one. A text that still grows is rejected, and not long enough.
+    const place = runAt(key)?.stop({ isLongEnough: false }) ?? options.findPlace(editor.state.doc);
     this.earlier = runAt(key);
     addRun(key, this);
     if (place) {
@@ -190,8 +190,8 @@ export class TextRun {
    * Stops the model. The text written so far waits for the writer's decision. It is whole, because they have stopped it when
    * it was long enough. If there is none, the run ends, and its place is returned.
    */
-  stop({ isWhole = true } = {}): DocumentRange | undefined {
-    this.stopAndSave(isWhole);
+  stop({ isLongEnough = true } = {}): DocumentRange | undefined {
+    this.stopAndSave(isLongEnough);
     if (!this.text.trim() || this.state.isHidden || this.state.phase === 'failed') return this.remove();
     this.set({ phase: 'over' });
   }
@@ -392,12 +392,12 @@ export class TextRun {
   }
 
   /** Stops the model and saves the text written so far. If the writer has changed it, all of it is theirs. */
-  private stopAndSave(isComplete = this.isComplete) {
+  private stopAndSave(isLongEnough = this.isComplete) {
     if (!this.isRunning) return;
     this.endGeneration();
     const { editor, callId } = this;
     if (!editor) return;
-    const isWhole = isComplete && wordsOf(editor.state.doc, callId) !== undefined;
+    const isWhole = isLongEnough && wordsOf(editor.state.doc, callId) !== undefined;
     // A whole text in place of one that the writer has accepted is an undo step, which leads back and forth between the two.
     if (isWhole && isAnyVersionAccepted(editor.state, callId)) this.acceptWaiting();
     else this.acceptRest();
