@@ -315,16 +315,22 @@ const waysToLeave: [way: string, go: () => Promise<unknown>][] = [
   ['loads it again', () => Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())])],
 ];
 
+/** Opens a scene with a beat whose second version is being written. */
+async function openDuringRetry(...content: DocumentNode[]) {
+  const scene = await open(...content);
+  await generate();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await click('Retry');
+  await expect.poll(() => shown(scene), patience).toContain('came. Fog');
+  return scene;
+}
+
 test.each(waysToLeave)(
   'the text of a beat is stored until the next one is whole, also if the writer %s',
   async (_, go) => {
-    const scene = await open(beat('part'));
-    await generate();
-    await page.locator('.scene button::-p-text(Apply)').wait();
-    Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
-    onTestFinished(() => void Object.assign(models.setting, quickly));
-    await click('Retry');
-    await expect.poll(() => shown(scene), patience).toContain('came. Fog');
+    const scene = await openDuringRetry(beat('part'));
     await putCaretAfter(scene, 'take the boat.');
     await page.keyboard.type('!');
     // The letter is saved together with the scene.
@@ -340,13 +346,7 @@ test.each(waysToLeave)(
 test.each(waysToLeave)(
   'a text that the writer has stopped takes the place of the one before when the writer %s',
   async (_, go) => {
-    const scene = await open(beat('stopped'), paragraph('Morning.', 'b'));
-    await generate();
-    await page.locator('.scene button::-p-text(Apply)').wait();
-    Object.assign(models.setting, { ...slowly, play: () => ({ text: 'Fog came. '.repeat(500) }) });
-    onTestFinished(() => void Object.assign(models.setting, quickly));
-    await click('Retry');
-    await expect.poll(() => shown(scene), patience).toContain('came. Fog');
+    const scene = await openDuringRetry(beat('stopped'), paragraph('Morning.', 'b'));
     await click('Stop');
     await page.locator('.scene button::-p-text(Apply)').wait();
     await putCaretAfter(scene, 'Morning.');
