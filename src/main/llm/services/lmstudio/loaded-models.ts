@@ -48,6 +48,7 @@ export class LoadedModels {
     const { modelId, modelSummary } = runtime;
     const { maxContextLength = Number.POSITIVE_INFINITY, runtimeContextLength = 0 } = modelSummary ?? {};
     const needed = contextFor({ messages, tools: tools?.schemas }, opts.maxTokens, maxContextLength) ?? 0;
+    // No less than the last time, which may have been the writer's own choice.
     const wanted = Math.min(Math.max(needed, CHAT_CONTEXT, runtimeContextLength), maxContextLength);
     const getOrLoad = async (least: number) => {
       const loadedBefore = await llm.listLoaded();
