@@ -2,11 +2,11 @@ import { copyFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
-import { insertSmallNovel } from '../../../../test/support/small-novel';
+import { paragraph } from '../../../../test/support/small-novel';
 import { buildStory } from '../../app/story';
 import { openDatabase } from '../../storage/database';
 import { applyMigrations } from '../../storage/migrations';
-import { notesTable, undoHistoryTable } from '../../storage/schema';
+import { undoHistoryTable } from '../../storage/schema';
 
 const migrations = resolve(import.meta.dirname, '../../../../resources/migrations');
 
@@ -24,6 +24,7 @@ function openOldDatabase(version: number) {
 test('changes recorded by an old version without their rows can still be undone', async () => {
   const { db, sqlite } = openOldDatabase(1);
 
+  const date = '2026-01-01T00:00:00.000Z';
   const ann = {
     id: 'ann',
     name: 'Ann',
@@ -31,18 +32,25 @@ test('changes recorded by an old version without their rows can still be undone'
     aliases: ['The Ferrywoman'],
     tags: [],
     novelId: 'novel',
-    createdAt: '2026-01-01T00:00:00.000Z',
-    updatedAt: '2026-01-01T00:00:00.000Z',
+    createdAt: date,
+    updatedAt: date,
   };
   const detail = { age: { textarea: { contents: '40' } } };
   const links = { scenes: [{ sceneId: 'dusk', state: 'active' }], relations: [] };
-  insertSmallNovel(db, { dawn: 'Ann rows.', dusk: 'Rain.' });
-  db.insert(notesTable).values({ id: 'note', novelId: 'novel', name: 'Plot' }).run();
+  const json = (text: string) => JSON.stringify(paragraph(text));
+  // The present schema may have columns that these tables lack, so the SQL names its own.
   sqlite.exec(`
+    insert into novels (id, title, tense, language) values ('novel', 'The Weir', 'past', 'en');
+    insert into acts (id, title, position, novel_id, created_at, updated_at) values
+      ('act', 'Two', 1, 'novel', '${date}', '${date}');
+    insert into chapters (id, title, position, act_id) values ('chapter', 'Water', 1, 'act');
+    insert into scenes (id, state, summary, content, position, chapter_id, created_at, updated_at) values
+      ('dawn', 'deleted', null, '${json('Ann rows.')}', 1, 'chapter', '${date}', '${date}'),
+      ('dusk', 'active', 'It rains.', '${json('Rain.')}', 1, 'chapter', '${date}', '${date}');
+    insert into notes (id, name, novel_id) values ('note', 'Plot', 'novel');
     insert into lore_fields (id, name, type, novel_id) values ('age', 'Age', 'line', 'novel');
-    insert into labels (id, label) values ('draft', 'Draft'); insert into scenes_labels values ('dusk', 'draft', 'active');
-    update acts set title = 'Two'; update scenes set state = 'deleted' where id = 'dawn';
-    update scenes set position = 1 where id = 'dusk'; update scenes set summary = 'It rains.'`);
+    insert into labels (id, label) values ('draft', 'Draft');
+    insert into scenes_labels (scene_id, label_id) values ('dusk', 'draft')`);
   const steps = [
     ['act', 'act', 'act.rename', { title: 'One' }, { title: 'Two' }],
     [
