@@ -202,12 +202,12 @@ describe('the search', () => {
   });
 
   test('counts occurrences in full but scores at most twenty', () => {
-    addNote('few', '', `rain ${'dry '.repeat(40)}`);
-    addNote('many', '', 'rain '.repeat(25));
-    const scoreOf = (id: string) => search('rain').notes.find((hit) => hit.entityId === id)!;
-    expect(scoreOf('many').occurrenceCount).toBe(25);
-    expect(scoreOf('many').score % 10_000).toBeLessThan((scoreOf('few').score % 10_000) + 1000);
-    expect(scoreOf('many').snippets.length).toBeLessThanOrEqual(3);
+    for (const count of [19, 20, 25]) addNote(`${count} times`, '', 'rain '.repeat(count));
+    const hitOf = (id: string) => search('rain').notes.find((hit) => hit.entityId === id)!;
+    expect(hitOf('25 times').occurrenceCount).toBe(25);
+    expect(hitOf('25 times').score).toBe(hitOf('20 times').score);
+    expect(hitOf('20 times').score).toBeGreaterThan(hitOf('19 times').score);
+    expect(hitOf('25 times').snippets).toHaveLength(3);
   });
 
   test.each<[string, Partial<EntitySearchRequest>, string[]]>([
