@@ -9,4 +9,4 @@ const keys: Record<ReasoningEffort, string> = {
 };
 
 export const reasoningEffortLabel = (translate: (key: string) => string, effort: ReasoningEffort) =>
-  keys[effort] ? translate(keys[effort]) : effort;
+  translate(keys[effort]);
