@@ -39,6 +39,7 @@ export async function installRelease(archive: string, programFolder: string): Pr
     await rm(releaseFolder, { recursive: true, force: true });
     throw error;
   }
+  // A later release may start and be built in another way, and lack some of these files.
   for (const file of ENTRY_FILES.filter((file) => existsSync(join(releaseFolder, file))))
     await replaceFile(join(programFolder, file), (path) =>
       writeFile(path, importOf(join(releaseFolder, file), join(programFolder, file))),
