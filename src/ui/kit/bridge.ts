@@ -6,6 +6,7 @@ import type { Bridge } from '#shared/channels/index';
  */
 export const bridge = globalThis as unknown as Bridge;
 
+/** Functions of the bridge, which is missing in pages that a test opens without the program. */
 const page = globalThis as { isAnswerDue?: () => boolean; lastRequest?: () => number };
 
 /** Whether the page is waiting for an answer of the program. */
