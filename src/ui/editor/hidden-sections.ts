@@ -20,6 +20,7 @@ export const HiddenSections = Extension.create({
     const { selection } = state;
     if (isAllowed(transaction) || !movesTextOut(transaction, selection)) return next(transaction);
     returnRest(transaction, selection);
+    // The first change that moves no text out is made: the whole one, its first step, or the deletion of an empty block above.
     const changes = [transaction, firstStep(state, transaction), deleteEmptyBlockAbove(state)];
     const change = changes.find((each) => !movesTextOut(each, selection));
     if (change && !change.doc.eq(state.doc)) next(change);
