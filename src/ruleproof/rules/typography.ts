@@ -223,19 +223,25 @@ export const dashes: Rule[] = [
   },
 ];
 
+/** The first two rules mark a word too, since a correction that differs only by a space at its edge is not offered. */
 export const spacing: Rule[] = [
   {
     id: 'SPACE_BEFORE_PUNCTUATION',
     message: 'No space stands before this mark.',
     category: 'PUNCTUATION',
+    // Each word is read from its beginning only. Otherwise a long Chinese text, which has no spaces, would take seconds.
     find: (passage) =>
       matches(
         passage,
-        /(?<=[\p{L}\p{N}])(?<at> +(?<mark>[,;:!?]|\.(?![.\p{L}\p{N}])))(?![)(:])/dgu,
-        ({ groups }) => groups!.mark!,
+        /(?<![\p{L}\p{M}\p{N}'’])[\p{L}\p{M}\p{N}'’]*[\p{L}\p{N}] +(?:[,;:!?]|\.(?![.\p{L}\p{N}]))(?!-?[)(:])/gu,
+        ([words]) => words.replaceAll(' ', ''),
       ),
-    wrong: ['He left[ ,] and she stayed. → ,', 'He left[ .] → .'],
-    right: ['He left … and came back.', 'He left ... and came back.'],
+    wrong: [
+      'He [left ,] and she stayed. → left,',
+      'He [left .] → left.',
+      'Їх [п’я́ть ,] а не шість. → п’я́ть,',
+    ],
+    right: ['He left … and came back.', 'He left ... and came back.', 'He left :) and came back :-)'],
   },
   {
     id: 'MISSING_SPACE',
@@ -244,10 +250,10 @@ export const spacing: Rule[] = [
     find: (passage) =>
       matches(
         passage,
-        /(?<=\p{L}{2})(?<at>[,;](?=\p{L})|[.!?](?=\p{Lu}\p{Ll}))/dgu,
-        ({ groups }) => `${groups!.at} `,
+        /(?<=\p{L}{2})([,;](?=\p{L})|[.!?](?=\p{Lu}\p{Ll}))([\p{L}\p{M}'’]+)/gu,
+        ([, mark, word]) => `${mark} ${word}`,
       ),
-    wrong: ['He left[,]and she stayed. → , ', 'He left[.]She stayed. → . '],
+    wrong: ['He left[,and] she stayed. → , and', 'He left[.She] stayed. → . She'],
     right: ['He left, and she stayed.', 'He has a Ph.D. in law.', 'It cost 3,000 pounds.'],
   },
   {

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
+import { lcsDiff } from '#shared/sequence-diff';
 import type { DocumentRange } from '../editor/transactions';
 import { textAfter, textBefore } from './writing-check-items';
 
@@ -49,9 +50,26 @@ export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
     const isReplaced = end <= from;
     if (isReplaced) continue;
     const range = widenGrammarReplacementRange(tr.doc, from, end, text);
-    tr.insertText(range.replacement, range.from, range.to);
+    tr.replaceWith(range.from, range.to, formattedLetters(tr.doc, range));
   }
   const [first] = changes;
-  if (changes.length === 1) tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(first!.to)), -1));
+  // F7 has selected a finding. The next letter must not replace it.
+  const caret = changes.length === 1 ? tr.mapping.map(first!.to) : tr.selection.to;
+  tr.setSelection(Selection.near(tr.doc.resolve(caret), -1));
   view.dispatch(tr);
+}
+
+/** The letters of a replacement. Those that stay keep their format, and new ones get that of the first. */
+function formattedLetters(
+  doc: Node,
+  { from, to, replacement }: ReturnType<typeof widenGrammarReplacementRange>,
+): Node[] {
+  const { parent, parentOffset } = doc.resolve(from);
+  const found = parent.cut(parentOffset, parentOffset + to - from);
+  let index = 0;
+  return lcsDiff(found.textContent.split(''), replacement.split('')).flatMap(({ type, value }) => {
+    const { marks } = found.nodeAt(type === 'insert' ? 0 : index)!;
+    if (type !== 'insert') index += 1;
+    return type === 'delete' ? [] : doc.type.schema.text(value, marks);
+  });
 }

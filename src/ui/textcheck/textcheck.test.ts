@@ -1,11 +1,11 @@
-import { getSchema } from '@tiptap/core';
-import { EditorState } from '@tiptap/pm/state';
+import { type Editor, getSchema } from '@tiptap/core';
+import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { expect, test } from 'vitest';
 import { buildEditorExtensions } from '../editor/extensions';
 import { rectAt, rectsIntersect } from '../editor/popover-placement';
 import { misspeltIn, Spellcheck, spellcheckKey } from '../editor/spelling-marks';
 import { placeCard } from './card-placement';
-import { widenGrammarReplacementRange } from './replace-findings';
+import { replaceFindings, widenGrammarReplacementRange } from './replace-findings';
 import { resolveNovelSpellcheckSettings } from './spellcheck-settings';
 import { type SpellingItem, suggestionsInPlace } from './writing-check-items';
 
@@ -27,6 +27,47 @@ test.each([
   const range = widenGrammarReplacementRange(doc, from, to, '');
   const [before, after] = [doc.textBetween(0, range.from), doc.textBetween(range.to, doc.content.size)];
   expect(before + range.replacement + after).toBe(left);
+});
+
+/** The editor's state after a correction. */
+function correct(state: EditorState, changes: Parameters<typeof replaceFindings>[1]): EditorState {
+  const view = {
+    state,
+    dispatch(tr: Transaction) {
+      view.state = view.state.apply(tr);
+    },
+  };
+  replaceFindings({ view } as unknown as Editor, changes);
+  return view.state;
+}
+
+test.each([
+  ['by the river[,*Thames]*', ', Thames', 'by the river, *Thames*'],
+  ['he *[left* ,]', 'left,', 'he *left*,'],
+  ['did not *[no]* it', 'know', 'did not *know* it'],
+])('after the correction of %s to "%s", the same words are in italics', (marked, text, corrected) => {
+  const words = marked
+    .replace(/[[\]]/g, '')
+    .split('*')
+    .flatMap((part, index) => (part ? schema.text(part, index % 2 ? [schema.mark('italic')] : []) : []));
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, words)]);
+  const [before, found] = marked.replaceAll('*', '').split(/[[\]]/) as [string, string];
+  const from = before.length + 1;
+  const state = correct(EditorState.create({ doc }), [{ from, to: from + found.length, text }]);
+  const written = state.doc.firstChild!.children.map(({ text, marks }) =>
+    marks.length ? `*${text}*` : text,
+  );
+  expect(written.join('')).toBe(corrected);
+});
+
+test('after several corrections, the words that F7 had selected are no longer selected', () => {
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, [schema.text('its late, its dark')])]);
+  const selection = TextSelection.create(doc, 1, 4);
+  const state = correct(EditorState.create({ doc, selection }), [
+    { from: 1, to: 4, text: 'it’s' },
+    { from: 11, to: 14, text: 'it’s' },
+  ]);
+  expect(state.apply(state.tr.insertText('!')).doc.textContent).toBe('it’s! late, it’s dark');
 });
 
 test('only words reported by a check are marked, and not "constructor"', () => {
