@@ -1225,6 +1225,12 @@ describe('pasted text', () => {
       '<p>She said <em>nothing</em>.</p><ol><li><p>one</p></li><li><p>two</p></li></ol>',
     ],
     [
+      'LibreOffice',
+      `<html><head><style>p { line-height: 115% }</style></head><body lang="en-US"><p align="justify">She said
+       <i>nothing</i>.</p>\n<p align="center" style="margin-bottom: 0in">* * *</p><p align="justify">It rained.</p></body></html>`,
+      '<p>She said <em>nothing</em>.</p><p style="text-align: center;">* * *</p><p>It rained.</p>',
+    ],
+    [
       'an online document',
       `<meta charset='utf-8'><b style="font-weight:normal;" id="docs-1"><p dir="ltr" style="line-height:1.38"><span
        style="font-weight:400;white-space:pre-wrap;">She waited. </span><span style="font-style:italic">He did

@@ -23,6 +23,10 @@ function cleanPastedHtml(html: string): string {
   if (html.includes('data-pm-slice')) return tooDeep.length ? body.innerHTML : html;
   for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
+  // LibreOffice writes the alignment as an attribute. Whether prose is justified is a setting of the novel.
+  for (const line of body.querySelectorAll<HTMLElement>('[align=center], [align=right]')) {
+    line.style.textAlign ||= line.getAttribute('align')!;
+  }
   listsFromParagraphs(body);
   paragraphsFromTableRows(body);
   for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {
