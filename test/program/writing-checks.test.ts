@@ -196,6 +196,25 @@ test('a finding in a folded section is shown when the writer steps to it', async
   expect(await program.page.evaluate(() => getSelection()!.toString())).toBe('wierd');
 });
 
+test('F7 in the empty field of a chat goes to the first scene below the bars', async () => {
+  const long = ['A wierd rain fell.', ...Array<string>(30).fill('Nobody slept.')];
+  const content = long.flatMap((text) => paragraph(text).content!);
+  const { ids } = await writeNovel(paragraph('Teh river rose.'), { type: 'doc', content });
+  await untilMarked('Teh', 'wierd');
+  const openTab = (name: string) => program.page.locator(`aside [role=tab][aria-label="${name}"]`).click();
+  await openTab('Chat');
+  const stepFromChat = async () => {
+    await program.page.locator('[aria-label="Ask about your story…"]').click();
+    await press('F7');
+    await program.page.waitForSelector(inCard('text'));
+    return shownText();
+  };
+  expect(await stepFromChat()).toBe('Teh');
+  await program.page.$eval(textIn(ids[1]!), (text) => text.scrollIntoView());
+  expect(await stepFromChat()).toBe('wierd');
+  await openTab('Lore Book');
+});
+
 test('opening a text does not check it as a draft', async () => {
   const text = 'Teh weir was quiet.';
   const requests = vi.spyOn(Router.prototype, 'handleRequest');

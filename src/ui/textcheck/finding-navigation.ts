@@ -2,6 +2,7 @@ import { TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
+import { heightOfBars } from '../kit/bars/height-of-bars';
 import { scrollToMiddle } from '../novel/keep-in-place';
 import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
@@ -88,7 +89,10 @@ export const checkerAround = (element: Element | null): TextChecker | undefined 
  */
 export function goToFinding(step: Step): boolean {
   const finding = openCard.read();
-  const checker = checkerAround(document.activeElement) ?? firstInSight();
+  const focused = checkerAround(document.activeElement);
+  // The field of a chat is empty after a question. The writer then means the manuscript beside it.
+  const isBlankField = focused?.editor.isEmpty && !isSceneText(focused);
+  const checker = focused && !isBlankField ? focused : firstInSight();
   if (finding) goToNextFinding(finding, step);
   else if (checker) goToFindingAtCaret(checker, step);
   return Boolean(finding ?? checker);
@@ -98,7 +102,7 @@ const firstInSight = () =>
   [...textCheckers]
     .filter(isSceneText)
     .sort(byPlace)
-    .find(({ editor }) => editor.view.dom.getBoundingClientRect().bottom > 0);
+    .find(({ editor }) => editor.view.dom.getBoundingClientRect().bottom > heightOfBars());
 
 /** The rectangle around all lines of a finding. */
 export function rectOf(view: EditorView, { from, to }: Pick<WritingCheckItem, 'from' | 'to'>): DOMRect {
