@@ -101,6 +101,15 @@ test('a reply continues while another tab is open', async () => {
   await untilMessages(2);
 });
 
+test('the hover text of the AI status tells that a reply has ended', async () => {
+  Object.assign(models.setting, { pace: 20, play: () => ({ text: ANSWER }) });
+  await ask('How often?');
+  await page.hover('[data-testid=app-state-indicator]');
+  await page.waitForSelector('[role=tooltip] ::-p-text(1 running)');
+  models.setting.pace = 0;
+  await page.waitForSelector('[role=tooltip] ::-p-text(AI idle)');
+});
+
 test('switching between three answers by keyboard keeps the focus and the scroll position', async () => {
   await beginChat('The first answer.');
   await regenerate('The second answer.');

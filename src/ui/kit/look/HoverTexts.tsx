@@ -1,5 +1,5 @@
 import { Tooltip } from '@mui/material';
-import { useState } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { useWindowListeners } from '../window-events';
 
 /** A control that shows no word, and has neither a tooltip nor a title that would say more than its name. */
@@ -32,6 +32,15 @@ export function HoverTexts() {
     if (found) setPlace(found);
     setOpen(found !== null);
   };
+  // The name of an icon may tell a state, which can change while the pointer rests there.
+  const text = useSyncExternalStore(
+    (update) => {
+      const observer = new MutationObserver(update);
+      if (place && isOpen) observer.observe(place, { attributeFilter: ['aria-label'] });
+      return () => observer.disconnect();
+    },
+    () => place?.ariaLabel ?? place?.textContent,
+  );
   useWindowListeners({
     pointerover: ({ target }) => show(findAt(target)),
     focusin: ({ target }) => show((target as Element).matches(':focus-visible') ? findAt(target) : null),
@@ -45,7 +54,7 @@ export function HoverTexts() {
       describeChild
       disableHoverListener
       open={isOpen}
-      title={place?.ariaLabel ?? place?.textContent}
+      title={text}
       slotProps={{
         popper: { anchorEl: place },
         transition: { style: { transitionDelay: isOpen ? '500ms' : '0ms' } },
