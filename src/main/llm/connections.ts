@@ -161,8 +161,8 @@ export class LlmProvidersModel {
     );
   }
 
-  updateLoadedInstance(id: string, modelId: string, loadedInstance: string) {
-    return this.updateModel(id, modelId, () => ({ loadedInstance }));
+  updateLoadedModel(id: string, modelId: string, changes: Partial<ProviderModel>) {
+    return this.updateModel(id, modelId, () => changes);
   }
 
   /** Updates a listed model. `changesOf` returns null when nothing changes. */

@@ -622,10 +622,15 @@ test('LM Studio loads a model with room for long requests, and again with more i
     expect((await run({}, {}, [{ role: 'user', content: 'a'.repeat(letters) }])).error).toBeUndefined();
     return models.loaded.contextOf('model-a');
   };
+  /** The limit that a chat shows below a question. */
+  const shownLimit = async () => (await llm.estimateTokens({ messages: question }))?.contextLength;
   expect(await contextAfter(1000)).toBe(16_384);
+  expect(await shownLimit()).toBe(40_000);
   restart();
   await testConnection(connections, id);
+  expect(await shownLimit()).toBe(16_384);
   expect(await contextAfter(60_000)).toBe(32_768);
+  expect(await shownLimit()).toBe(32_768);
   expect(await contextAfter(1000)).toBe(32_768);
 
   // Two long requests wait until another one has its answer. Only the first of them loads the model again.

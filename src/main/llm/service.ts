@@ -175,7 +175,7 @@ class ConnectedLlmService implements LlmService {
         tools,
         isStreaming,
         report,
-        storeInstance: (instance) => this.connections.updateLoadedInstance(connection.id, modelId, instance),
+        storeLoaded: (changes) => this.connections.updateLoadedModel(connection.id, modelId, changes),
       });
     };
     await this.send(messages, runtime, generate, () => !report.hasBegun);

@@ -42,8 +42,8 @@ export interface Run {
   tools: RunTools | null;
   isStreaming: boolean;
   report: RunReport;
-  /** Stores the reference to a model that this program has made the service load. */
-  storeInstance: (instance: string) => void;
+  /** Stores how the service has loaded the model. */
+  storeLoaded: (changes: Partial<ProviderModel>) => void;
 }
 
 export interface RunOptions

@@ -44,7 +44,7 @@ export class LoadedModels {
   }
 
   private async getWithRoom(llm: LLMNamespace, run: Run, signal: AbortSignal): Promise<LoadedModel> {
-    const { messages, tools, opts, runtime, storeInstance } = run;
+    const { messages, tools, opts, runtime, storeLoaded } = run;
     const { modelId, modelSummary } = runtime;
     const { maxContextLength = Number.POSITIVE_INFINITY, runtimeContextLength = 0 } = modelSummary ?? {};
     const needed = contextFor({ messages, tools: tools?.schemas }, opts.maxTokens, maxContextLength) ?? 0;
@@ -56,10 +56,14 @@ export class LoadedModels {
       const { instanceReference: instance, contextLength } = await model.getModelInfo();
       const isNew = !loadedBefore.some(({ identifier }) => identifier === model.identifier);
       const hasRoom = contextLength >= needed;
+      // A chat warns of questions that exceed the known length. A first length is not stored, because it would only make the
+      // chat warn of questions for which the model is loaded again anyway.
+      if (runtimeContextLength && contextLength > runtimeContextLength)
+        storeLoaded({ runtimeContextLength: contextLength });
       // One that got too little would not get more the next time.
       if (isNew && hasRoom) {
         this.own.add(instance);
-        storeInstance(instance);
+        storeLoaded({ loadedInstance: instance });
       }
       return { model, instance, contextLength, hasRoom };
     };
