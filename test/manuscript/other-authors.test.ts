@@ -6,6 +6,7 @@ import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
+  longNight,
   open,
   openNovel,
   page,
@@ -16,6 +17,7 @@ import {
   startOnce,
   stored,
   textIn,
+  topLine,
   writeNovel,
 } from './novel';
 
@@ -269,6 +271,15 @@ test('letters typed in a scene while it moves between chapters are not lost', as
   }
   await eventually(async () => expect(await shown(page, sceneId)).toBe(`Two.${typed}End.`));
   expect(await shown(page, sceneIds[0]!)).toBe('One.');
+});
+
+test('when another author replaces all lines in the window with fewer, the page shows those', async () => {
+  const { sceneIds } = await openNovel(...Array(2).fill(paragraphs(...longNight)));
+  const scene = sceneIds[0]!;
+  await page.$eval(`${textIn(scene)} > :nth-child(30)`, (line) => line.scrollIntoView({ block: 'center' }));
+  await call('scenes.update', scene, { content: paragraphs('Dawn.') });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await eventually(async () => expect(await topLine(page, scene)).toMatchObject({ text: 'Dawn.' }));
 });
 
 async function deleteScene(sceneId: string) {

@@ -7,7 +7,7 @@ import type { Prompt } from '#shared/records/prompts';
 import type { SceneRevision } from '#shared/records/revisions';
 import type { Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
-import { pressWithControl } from '../manuscript/novel';
+import { longNight, openNovel, paragraphs, pressWithControl } from '../manuscript/novel';
 import { delayAnswer } from '../support/delayed-requests';
 import { deferred } from '../support/waiting';
 import {
@@ -49,6 +49,22 @@ async function selectCold(scene: string) {
   for (const _ of ' and cold') await page.keyboard.press('ArrowRight');
   await page.keyboard.up('Shift');
 }
+
+test('the page shows the new text of a scene that is longer than the window, and Discard leads back', async () => {
+  const { sceneIds } = await openNovel(...Array(2).fill(paragraphs(...longNight)));
+  const text = textIn(sceneIds[0]!);
+  const topOfLine = (number: number) =>
+    page.$eval(`${text} > :nth-child(${number})`, (line) => line.getBoundingClientRect().top);
+  await page.$eval(`${text} > :nth-child(30)`, (line) => line.scrollIntoView({ block: 'center' }));
+  const before = await topOfLine(30);
+  await rewriteScene();
+  await page.waitForSelector(`${text} ::-p-text(The river rose.)`);
+  expect(await topOfLine(1)).toBeGreaterThan(100);
+  expect(await topOfLine(1)).toBeLessThan(800);
+  await rewriteButton('Discard').click();
+  await page.waitForSelector(`${text} > :nth-child(30)`);
+  expect(await topOfLine(30)).toBeCloseTo(before, 0);
+});
 
 test('leaving the page discards a pending rewrite, unless the writer has edited it', async () => {
   const scene = await open(paragraph('It was late.', 'a'));

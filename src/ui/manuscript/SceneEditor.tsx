@@ -10,6 +10,7 @@ import { BeatNodeView } from '../writing/beats/BeatNodeView';
 import { selectionTools } from '../writing/selection-tools';
 import { sceneParts } from './added-parts';
 import { useSearchedText } from './find/NovelSearchProvider';
+import { useReplacedText } from './replaced-text';
 import { SceneSubtitle } from './SceneSubtitle';
 import { isSceneAwaited, useSceneCaret } from './scene-caret';
 import { useSceneSaving } from './scene-saving';
@@ -31,6 +32,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;
   useSceneCaret(scene.id, editor);
+  useReplacedText(editor);
   const loreEntries = useQueuedSource(container, surroundings.loreEntries);
   const searchHighlights = useQueuedValue(container, useSearchedText(scene.id, 'editor', editor));
   return (
