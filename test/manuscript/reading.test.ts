@@ -179,6 +179,28 @@ test('the page stays with the text when another window moves its scene', async (
   }
 });
 
+test('after the scene in view was deleted, the page stands where that scene began', async () => {
+  const { sceneIds } = await openNovel(...Array(4).fill(longParagraphs));
+  const [first, second, third, last] = sceneIds as [string, string, string, string];
+  const deleteInView = async (scene: string) => {
+    await putCaretAfter(page, scene, 'Line 30');
+    await page.keyboard.type(' here');
+    await untilCalm(page);
+    await call('scenes.delete', scene);
+    await page.waitForSelector(textIn(scene), { hidden: true });
+    await untilCalm(page);
+  };
+  await deleteInView(last);
+  const end = await page.$eval(
+    `${textIn(third)} > :last-child`,
+    (line) => line.getBoundingClientRect().bottom,
+  );
+  expect(end).toBeGreaterThan(0);
+  expect(end).toBeLessThan(800);
+  await deleteInView(first);
+  expect((await topLine(page, second)).text).toContain('Line 0');
+});
+
 test('a double click at the edge of the window selects a word without scrolling', async () => {
   await openNovel(longParagraphs, longParagraphs);
   await page.evaluate(() => window.scrollTo(0, 2600));

@@ -7,6 +7,7 @@ import type { Act, Scene } from '#shared/records/structure';
 import type { UndoHistoryEntry } from '#shared/records/undo';
 import { enterTextAfter } from '../support/controls';
 import { delayRequest } from '../support/delayed-requests';
+import { untilCalm } from '../support/inspect-page';
 import { deferred, eventually } from '../support/waiting';
 import {
   call,
@@ -105,6 +106,43 @@ test('the writer goes on where a step has changed the text, chosen in the histor
   await page.keyboard.type(' winter');
   await eventually(async () => expect(await line()).toBe('Line 2 of a long and cold winter night.'));
   expect(await shown(page, last)).toBe('High tide.');
+});
+
+test.each(['scene', 'novel'])(
+  'an undo that is chosen in another %s shows the change, however far below the start of its scene',
+  async (place) => {
+    const { sceneIds } = await openNovel(paragraphs(...longNight), paragraphs('High tide.'));
+    const [first, last] = sceneIds as [string, string];
+    await call('sceneRevisions.create', { sceneId: first, content: paragraphs(...longNight) });
+    await putCaretAfter(page, first, 'Line 30');
+    await page.keyboard.down('Shift');
+    for (const _ of longNight.slice(30, 35)) await page.keyboard.press('ArrowDown');
+    await page.keyboard.up('Shift');
+    await page.keyboard.press('Delete');
+    await page.locator(textIn(last)).click();
+    if (place === 'novel') await openNovel(paragraphs('Elsewhere.'));
+    await chooseAndType('undo', 'Edited scene text', '');
+    await page.waitForSelector(textIn(first));
+    await eventually(async () => expect(await shown(page, first)).toContain('Line 33'));
+    await untilCalm(page);
+    expect((await topLine(page, first)).text).toMatch(/Line [23]\d/);
+  },
+);
+
+test('after a deletion was undone and redone from the history, the page stands where the scene began', async () => {
+  const { sceneIds } = await openNovel(...Array(3).fill(paragraphs(...longNight)));
+  const [, second, third] = sceneIds as [string, string, string];
+  await call('scenes.delete', second);
+  await page.waitForSelector(textIn(second), { hidden: true });
+  await chooseAndType('undo', 'Deleted scene', '');
+  await page.waitForSelector(`${textIn(second)}:focus`);
+  await untilCalm(page);
+  await chooseAndType('redo', 'Deleted scene', '');
+  await page.waitForSelector(textIn(second), { hidden: true });
+  await untilCalm(page);
+  const { text, top } = await topLine(page, third);
+  expect(text).toBe('Line 0 of a long night.');
+  expect(top).toBeLessThan(200);
 });
 
 test('the next letters after a deleted scene of another novel was restored are in that scene', async () => {

@@ -5,7 +5,7 @@ import type { DocumentNode, EditorDocument } from '#shared/documents/index';
 import { readDocument } from '../editor/editor-value';
 import { useFormatSettings } from '../editor/format-settings';
 import { getTrackedCaret, onTrackedCaretChange } from '../editor/tracked-caret';
-import { isWritingInSight } from '../kit/bars/height-of-bars';
+import { heightOfBars, isWritingInSight } from '../kit/bars/height-of-bars';
 import { bridge } from '../kit/bridge';
 import { readStored, writeStored } from '../kit/frame/stored-state';
 import { isReturnAwaited, takeReturnMode } from '../kit/keys/focus-new-field';
@@ -13,7 +13,7 @@ import { isTextDue } from '../kit/keys/key-queue';
 import { isFocusLost } from '../kit/keys/last-place';
 import { focusText } from '../kit/keys/text-caret';
 import { goToChange } from '../kit/undo/go-to-change';
-import { scrollBack } from '../novel/keep-in-place';
+import { release, scrollBack, showPart } from '../novel/keep-in-place';
 import { useLatestNovel } from '../novel/NovelEditorProvider';
 import { type NovelStructure, type StructureScene, scenesOf } from '../novel/novel-structure';
 import type { RenderQueue } from '../novel/render-queue';
@@ -104,8 +104,11 @@ export function useRememberedPlace(options: RememberedPlace) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: these change the layout of the whole text
   useLayoutEffect(place.keepLine, [structureMode, settings, isOutlineSidebarOpen]);
   const partsInOrder = structure.acts.flatMap(({ id, chapters }) => [
-    id,
-    ...chapters.flatMap((chapter) => [chapter.id, ...chapter.scenes.map((scene) => scene.id)]),
+    `act-${id}`,
+    ...chapters.flatMap((chapter) => [
+      `chapter-${chapter.id}`,
+      ...chapter.scenes.map((scene) => `scene-${scene.id}`),
+    ]),
   ]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list is a new one after each change of a part
   useLayoutEffect(() => place.followParts(partsInOrder), [partsInOrder.join()]);
@@ -161,7 +164,8 @@ interface Saving {
  */
 class PagePlace {
   private line: Line | undefined;
-  private countOfParts = 0;
+  /** The ids of the elements of all acts, chapters and scenes, in their order. */
+  private parts: string[] = [];
   private text!: HTMLElement;
   private saving!: Saving;
   /** The size of the text for which the line was noted. */
@@ -173,10 +177,23 @@ class PagePlace {
     if (this.line) keepLine(this.line);
   };
 
-  followParts(ids: string[]) {
+  followParts(parts: string[]) {
+    const former = this.parts;
+    this.parts = parts;
     // The browser itself keeps the line when parts are added or deleted, but not when they change places.
-    if (ids.length === this.countOfParts) this.keepLine();
-    this.countOfParts = ids.length;
+    if (parts.length === former.length) return this.keepLine();
+    const { sceneId, partId: shown = `scene-${sceneId}` } = this.line ?? {};
+    if (!former.includes(shown) || parts.includes(shown)) return;
+    // The scene in view was deleted. The page would stand in the middle of the one behind or before it.
+    const next = former.slice(former.indexOf(shown)).find((id) => parts.includes(id));
+    const part = document.getElementById(next ?? parts.at(-1) ?? '');
+    if (!part) return;
+    // If nothing follows, the page will show its end. The last part needs its real height for that.
+    showPart(part);
+    // The page may be keeping the deleted scene in place, and would go to the top of the novel without it.
+    if (!next) return release();
+    const { top } = part.getBoundingClientRect();
+    this.open({ partId: next, offset: Math.max(top - heightOfBars(), 0) });
   }
 
   /** Scrolls to a line. Returns a function that ends the arrival. */
@@ -320,7 +337,10 @@ function resumeCaret(
       focusText(editor, place);
       if (returnMode === 'keys') editor.commands.scrollIntoView();
     }
-    if (textBefore) goToChange(editor, readDocument(editor.schema, textBefore));
+    if (!textBefore) return;
+    // The page has opened at the start of the scene, and would return there.
+    release();
+    goToChange(editor, readDocument(editor.schema, textBefore));
   };
   // The click that opened the page may still move the focus into a field, so this waits for the next frame.
   const frame = requestAnimationFrame(() => {

@@ -7,6 +7,7 @@ import { isTabbing } from '../kit/keys/input';
 import { isFocusLost } from '../kit/keys/last-place';
 import { focusText } from '../kit/keys/text-caret';
 import { isSelectingByMouse, trustCaret } from '../kit/library-internals';
+import { release } from '../novel/keep-in-place';
 import { editorOf } from './text-line';
 
 /** Keeps the caret of a scene visible, tracks it, and keeps the focus when the scene moves to another place. */
@@ -57,9 +58,13 @@ function keepInSight({ view }: Editor) {
       const top = barsEnd + (isByMouse ? 0 : clearOfBars);
       const bottom = isByMouse ? caret.bottom : Math.max(caret.bottom + clearOfBottom, bottomOfBeat(view));
       const coveredHeight = bottom - window.innerHeight;
-      if (caret.top < top) window.scrollBy(0, caret.top - top);
-      // A beat may be higher than the window. Its buttons must not push the caret under the bars.
-      else if (coveredHeight > 0) window.scrollBy(0, Math.min(coveredHeight, caret.top - top));
+      // The distance is negative when the bars hide the caret. The buttons of a beat that is higher than the window must not
+      // push it there.
+      const distance = Math.min(Math.max(coveredHeight, 0), caret.top - top);
+      if (!distance) return true;
+      // The page may be keeping another place in sight, to which it would return.
+      release();
+      window.scrollBy(0, distance);
       return true;
     },
   });

@@ -32,7 +32,7 @@ export function showPart(part: Element) {
 
 /** The place that is kept, and how the page was when it showed that place. */
 let held: { distanceTo: () => number; scrollTop?: number; pageHeight?: number } | undefined;
-const release = () => {
+export const release = () => {
   held = undefined;
 };
 

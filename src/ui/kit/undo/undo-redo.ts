@@ -305,8 +305,9 @@ export class UndoRedo {
     if (!entry || !isOfText(entry)) await shown;
     // Others may have changed more texts meanwhile. The caret goes only to those that the step has changed.
     const changed = [...textsBefore.keys()].filter((each) => updated.includes(each) && !each.isDestroyed);
-    for (const editor of changed) goToChange(editor, textsBefore.get(editor)!);
+    // An editor without the focus would not scroll to its caret.
     if (!changed.some(containsFocus)) changed[0]?.view.focus();
+    for (const editor of changed) goToChange(editor, textsBefore.get(editor)!);
     if (changed.length) forgetCaretAtPress();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
