@@ -64,6 +64,20 @@ test('the page shows the new text of a scene that is longer than the window, and
   await rewriteButton('Discard').click();
   await page.waitForSelector(`${text} > :nth-child(30)`);
   expect(await topOfLine(30)).toBeCloseTo(before, 0);
+
+  // Another text that is discarded elsewhere does not lead there again.
+  await putCaretAfter(sceneIds[0]!, 'Line 2 of');
+  await page.$eval(`${text} > :nth-child(3)`, (line) => line.scrollIntoView({ block: 'center' }));
+  await pressWithControl(page, 'ArrowRight');
+  await page.keyboard.down('Shift');
+  await pressWithControl(page, 'ArrowRight');
+  await page.keyboard.up('Shift');
+  await rewriteSelection();
+  await rewriteButton('Apply').wait();
+  const there = await topOfLine(1);
+  await rewriteButton('Discard').click();
+  await page.waitForSelector('[data-testid=scene-rewrite-panel]', { hidden: true });
+  expect(await topOfLine(1)).toBeCloseTo(there, 0);
 });
 
 test('leaving the page discards a pending rewrite, unless the writer has edited it', async () => {

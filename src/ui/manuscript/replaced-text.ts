@@ -24,8 +24,10 @@ export function useReplacedText(editor: Editor | null) {
     const { view } = editor;
     const placeOfText = () => view.dom.getBoundingClientRect();
     const former = replaced.current;
-    if (former?.doc.eq(doc) && isByModel(transaction))
-      return void editor.once('transaction', () => scroll(placeOfText().top - former.top));
+    const isDiscarded = isByModel(transaction) && former?.doc.eq(doc);
+    // A place serves only once, and not after others have changed the text.
+    if (isDiscarded || !isByModel(transaction)) replaced.current = null;
+    if (isDiscarded) return void editor.once('transaction', () => scroll(placeOfText().top - former!.top));
     const { top, bottom } = placeOfText();
     if (!fillsWindow({ top, bottom })) return;
     const start = before.content.findDiffStart(doc.content);
