@@ -230,18 +230,28 @@ export const spacing: Rule[] = [
     message: 'No space stands before this mark.',
     category: 'PUNCTUATION',
     // Each word is read from its beginning only. Otherwise a long Chinese text, which has no spaces, would take seconds.
+    // Smileys, scores such as 3 : 2 and the dots of an ellipsis have their spaces on purpose.
     find: (passage) =>
       matches(
         passage,
-        /(?<![\p{L}\p{M}\p{N}'’])[\p{L}\p{M}\p{N}'’]*[\p{L}\p{N}] +(?:[,;:!?]|\.(?![.\p{L}\p{N}]))(?!-?[)(:])/gu,
-        ([words]) => words.replaceAll(' ', ''),
+        /(?<![\p{L}\p{M}\p{N}'’])[\p{L}\p{M}\p{N}'’]*[\p{L}\p{N}] +(?:[,!?]|[;:](?=\p{L}\p{Ll}|["“”„«»]|\s(?!\p{N})|$)|\.(?!\s?\.|[\p{L}\p{N}]))(?![)(:])(?:["“„«‘]?\p{L}[\p{L}\p{M}'’]*)?/gu,
+        // A word right behind the mark needs the space.
+        ([words]) => words.replace(/ +(.)/u, '$1 ').trimEnd(),
       ),
     wrong: [
       'He [left ,] and she stayed. → left,',
       'He [left .] → left.',
+      'He [left ,and] she stayed. → left, and',
+      'He [said ,“Go] home.” → said, “Go',
       'Їх [п’я́ть ,] а не шість. → п’я́ть,',
     ],
-    right: ['He left … and came back.', 'He left ... and came back.', 'He left :) and came back :-)'],
+    right: [
+      'He left … and came back.',
+      'He left ... and came back.',
+      'He left . . . and came back.',
+      'He left :) and came back :-) with a smile :D',
+      'They lost 3 : 2.',
+    ],
   },
   {
     id: 'MISSING_SPACE',
