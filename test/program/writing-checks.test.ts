@@ -196,6 +196,31 @@ test('a finding in a folded section is shown when the writer steps to it', async
   expect(await program.page.evaluate(() => getSelection()!.toString())).toBe('wierd');
 });
 
+test.each(['mouse', 'keyboard'])(
+  'the toolbar steps through the findings of all scenes, by %s',
+  async (by) => {
+    await writeNovel(paragraph('Teh weir was wierd.'), paragraph('Nobody beleived it.'));
+    await untilMarked('Teh', 'wierd', 'beleived');
+    const use = async (button: string) => {
+      if (by === 'mouse') return program.page.locator(button).click();
+      await program.page.locator(button).wait();
+      await program.page.focus(button);
+      await press('Enter');
+    };
+    for (const [step, word] of [
+      ['Next', 'Teh'],
+      ['Next', 'wierd'],
+      ['Next', 'beleived'],
+      ['Next', 'Teh'],
+      ['Previous', 'beleived'],
+    ]) {
+      await use('[data-testid=spellcheck-quick-access]');
+      await use(`[role=dialog] button::-p-text(${step})`);
+      await eventually(async () => expect(await shownText()).toBe(word));
+    }
+  },
+);
+
 test('F7 in the empty field of a chat goes to the first scene below the bars', async () => {
   const long = ['A wierd rain fell.', ...Array<string>(30).fill('Nobody slept.')];
   const content = long.flatMap((text) => paragraph(text).content!);

@@ -53,8 +53,25 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
   return !next || (next.checker === checker && isSameItem(next.item, item));
 };
 
+/** The finding to which the writer has stepped last. */
+let latest: Place | undefined;
+
+/**
+ * The latest finding, if its words are still selected and no other text has the focus. Its card is closed when the writer
+ * steps on from the toolbar.
+ */
+function selectedFinding(focused: TextChecker | undefined): Place | undefined {
+  if (!latest || !textCheckers.has(latest.checker)) return undefined;
+  const { checker, item } = latest;
+  const { from, to } = checker.editor.state.selection;
+  const isSelected = from === item.from && to === item.to && (!focused || focused === checker);
+  return isSelected ? latest : undefined;
+}
+
 /** Selects a finding, so that the writer can type over it, and opens its card. */
-function openFinding({ checker, item }: Place) {
+function openFinding(place: Place) {
+  latest = place;
+  const { checker, item } = place;
   const { view } = checker.editor;
   openCard.set(null);
   unfold(view, item.from);
@@ -88,8 +105,8 @@ export const checkerAround = (element: Element | null): TextChecker | undefined 
  * there is no text.
  */
 export function goToFinding(step: Step): boolean {
-  const finding = openCard.read();
   const focused = checkerAround(document.activeElement);
+  const finding = openCard.read() ?? selectedFinding(focused);
   // The field of a chat is empty after a question. The writer then means the manuscript beside it.
   const isBlankField = focused?.editor.isEmpty && !isSceneText(focused);
   const checker = focused && !isBlankField ? focused : firstInSight();

@@ -45,6 +45,9 @@ test.each([
   ['by the river[,*Thames]*', ', Thames', 'by the river, *Thames*'],
   ['he *[left* ,]', 'left,', 'he *left*,'],
   ['did not *[no]* it', 'know', 'did not *know* it'],
+  ['[*T*eh] boat', 'The', '*The* boat'],
+  ['[him and *me*] left', 'he and I', 'he and *I* left'],
+  ['[*Me* and my friend] left', 'My friend and I', '*My* friend and I left'],
 ])('after the correction of %s to "%s", the same words are in italics', (marked, text, corrected) => {
   const words = marked
     .replace(/[[\]]/g, '')
