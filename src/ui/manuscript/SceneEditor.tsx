@@ -32,7 +32,7 @@ export const SceneEditor = memo(function SceneEditor({ scene, stored, name, cont
   const saving = useSceneSaving(scene.id, stored);
   const { editor } = saving;
   useSceneCaret(scene.id, editor);
-  useReplacedText(editor);
+  useReplacedText(scene.id, editor);
   const loreEntries = useQueuedSource(container, surroundings.loreEntries);
   const searchHighlights = useQueuedValue(container, useSearchedText(scene.id, 'editor', editor));
   return (

@@ -82,10 +82,15 @@ export function findLine(): Line | undefined {
   const sceneId = scene?.dataset.sceneId ?? '';
   const editor = editorOf(sceneId);
   if (!editor) return undefined;
-  const { left, top, bottom } = editor.view.dom.getBoundingClientRect();
-  const start = { left: left + 1, top: Math.min(Math.max(top, bars) + 1, bottom - 1) };
-  const position = editor.state.doc.resolve(editor.view.posAtCoords(start)?.pos ?? 0);
+  const position = editor.state.doc.resolve(positionAtHeight(editor, bars));
   return lineAt(sceneId, editor, Selection.near(position).head);
+}
+
+/** The start of the line at a height of the window, or of the text's first or last line if that is nearest. */
+export function positionAtHeight({ view }: Editor, height: number): number {
+  const { left, top, bottom } = view.dom.getBoundingClientRect();
+  const start = { left: left + 1, top: Math.min(Math.max(top, height) + 1, bottom - 1) };
+  return view.posAtCoords(start)?.pos ?? 0;
 }
 
 const lineAt = (sceneId: string, editor: Editor, position: number): Line => ({
