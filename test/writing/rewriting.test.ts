@@ -94,35 +94,42 @@ test('a writer who has gone on in the next scene stays at their line when they d
   await expect.poll(topOfLine).toBeCloseTo(before, -1);
 });
 
-test('each version of a scene is shown from its start, and Discard leads back to the last lines', async () => {
-  onTestFinished(() => void Object.assign(models.setting, quickly));
-  let drafts = 0;
-  const play = () => {
-    drafts += 1;
-    return { text: longNight.map((line) => `Draft ${drafts}, ${line}`).join('\n\n') };
-  };
-  Object.assign(models.setting, { pace: 5, play });
-  const { sceneIds } = await openNovel(...Array(2).fill(paragraphs(...longNight)));
-  const text = textIn(sceneIds[0]!);
-  const topOfLine = (number: number) =>
-    page.$eval(`${text} > :nth-child(${number})`, (line) => line.getBoundingClientRect().top);
-  await page.$eval(`${text} > :last-child`, (line) => line.scrollIntoView({ block: 'center' }));
-  const before = await topOfLine(40);
-  for (const [draft, ask] of [
-    ['Draft 1', rewriteScene],
-    ['Draft 2', () => rewriteButton('Retry').click()],
-  ] as const) {
-    await ask();
-    await expect.poll(() => shown(sceneIds[0]!), patience).toContain(`${draft}, Line 3`);
-    expect(await topOfLine(1)).toBeGreaterThan(100);
-    expect(await topOfLine(1)).toBeLessThan(800);
-    await rewriteButton('Apply').wait();
-    await page.evaluate(() => window.scrollBy(0, 500));
-  }
-  await rewriteButton('Discard').click();
-  await page.waitForSelector(`${text} > :last-child::-p-text(Line 39)`);
-  await expect.poll(() => topOfLine(40)).toBeCloseTo(before, 0);
-});
+test.each([
+  ['the last lines', 40, []],
+  ['lines before a beat', 20, [beat('lifted'), paragraph('The fog lifts.', 'fog')]],
+])(
+  'each version of a scene is shown from its start, and Discard leads back to %s',
+  async (_, read, behind) => {
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    let drafts = 0;
+    const play = () => {
+      drafts += 1;
+      return { text: longNight.map((line) => `Draft ${drafts}, ${line}`).join('\n\n') };
+    };
+    Object.assign(models.setting, { pace: 5, play });
+    const content = [...paragraphs(...longNight).content!, ...behind];
+    const { sceneIds } = await openNovel({ type: 'doc', content }, paragraphs(...longNight));
+    const text = textIn(sceneIds[0]!);
+    const topOfLine = (number: number) =>
+      page.$eval(`${text} > :nth-child(${number})`, (line) => line.getBoundingClientRect().top);
+    await page.$eval(`${text} > :nth-child(${read})`, (line) => line.scrollIntoView({ block: 'center' }));
+    const before = await topOfLine(read);
+    for (const [draft, ask] of [
+      ['Draft 1', rewriteScene],
+      ['Draft 2', () => rewriteButton('Retry').click()],
+    ] as const) {
+      await ask();
+      await expect.poll(() => shown(sceneIds[0]!), patience).toContain(`${draft}, Line 3`);
+      expect(await topOfLine(1)).toBeGreaterThan(100);
+      expect(await topOfLine(1)).toBeLessThan(800);
+      await rewriteButton('Apply').wait();
+      await page.evaluate(() => window.scrollBy(0, 500));
+    }
+    await rewriteButton('Discard').click();
+    await expect.poll(() => shown(sceneIds[0]!), patience).not.toContain('Draft');
+    await expect.poll(() => topOfLine(read)).toBeCloseTo(before, 0);
+  },
+);
 
 test('leaving the page discards a pending rewrite, unless the writer has edited it', async () => {
   const scene = await open(paragraph('It was late.', 'a'));

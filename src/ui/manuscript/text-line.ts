@@ -102,6 +102,8 @@ const partOf = ({ sceneId, partId = `scene-${sceneId}` }: Line) => document.getE
 
 /** The distance to scroll until a line is at its height. A deleted one leads to the top of the novel. */
 export function distanceTo(line: Line): number {
+  // The writer may have left the manuscript.
+  if (!document.getElementById('novel-top')) return 0;
   const part = partOf(line);
   if (!part) return -window.scrollY;
   const editor = line.partId ? undefined : editorOf(line.sceneId!);

@@ -4,6 +4,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { heightOfBars } from '../../kit/bars/height-of-bars';
 import { messageOf } from '../../kit/errors';
 import { Reasoning } from '../../models/Reasoning';
+import { release } from '../../novel/keep-in-place';
 import { BeatStatusChip } from '../beats/BeatStatusChip';
 import { GenerationControls } from '../GenerationControls';
 import { runAt, useRun } from '../runs';
@@ -27,8 +28,10 @@ function scrollTextClear(panel: HTMLElement, callId?: string) {
   const heightAbove = top - heightOfBars();
   const isInView = heightAbove > 0 && top < window.innerHeight;
   // The first line of the text must not leave the window.
-  if (isInView && coveredHeight > 0)
-    window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, heightAbove - MARGIN_PX));
+  if (!isInView || coveredHeight <= 0) return;
+  // The page may be keeping the first line in place, to which it would return.
+  release();
+  window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, heightAbove - MARGIN_PX));
 }
 
 const MARGIN_PX = 16;
