@@ -223,26 +223,36 @@ export const dashes: Rule[] = [
   },
 ];
 
+/** A mark that has a space before it on purpose: in a smiley, a score such as 3 : 2, an ellipsis of single dots, or .45 */
+const spacedMark =
+  /[:;]['’-]?[DPpOoXx3/\\|*()](?!\p{L})|(?<=\p{N} +):\s?\p{N}|\.(?:\s?\.|[\p{L}\p{N}])|.-?[():]/u;
+/** A word directly behind a mark, with its quotation mark, or a number that is not the rest of another one. */
+const nextWord = /(?:[“„«‘]|["'](?=\p{Lu}))?\p{L}[\p{L}\p{M}'’]*|(?<=\p{L} +.)\p{N}+/u;
+/**
+ * A word with a space before its mark, and the words behind it that have one too. Each word is read from its beginning only.
+ * Otherwise a long Chinese text, which has no spaces, would take seconds.
+ */
+const misplacedSpaces = new RegExp(
+  `(?<![\\p{L}\\p{M}\\p{N}'’])[\\p{L}\\p{M}\\p{N}'’]*[\\p{L}\\p{N}](?: +(?!${spacedMark.source})[,;:!?.](?:${nextWord.source})?)+`,
+  'gu',
+);
+
 /** The first two rules mark a word too, since a correction that differs only by a space at its edge is not offered. */
 export const spacing: Rule[] = [
   {
     id: 'SPACE_BEFORE_PUNCTUATION',
     message: 'No space stands before this mark.',
     category: 'PUNCTUATION',
-    // Each word is read from its beginning only. Otherwise a long Chinese text, which has no spaces, would take seconds.
-    // Smileys, scores such as 3 : 2 and the dots of an ellipsis have their spaces on purpose.
+    // The spaces move behind their marks, where the next words may need them.
     find: (passage) =>
-      matches(
-        passage,
-        /(?<![\p{L}\p{M}\p{N}'’])[\p{L}\p{M}\p{N}'’]*[\p{L}\p{N}] +(?:[,!?]|[;:](?=\p{L}\p{Ll}|["“”„«»]|\s(?!\p{N})|$)|\.(?!\s?\.|[\p{L}\p{N}]))(?![)(:])(?:["“„«‘]?\p{L}[\p{L}\p{M}'’]*)?/gu,
-        // A word right behind the mark needs the space.
-        ([words]) => words.replace(/ +(.)/u, '$1 ').trimEnd(),
-      ),
+      matches(passage, misplacedSpaces, ([words]) => words.replace(/ +(.)/gu, '$1 ').trimEnd()),
     wrong: [
       'He [left ,] and she stayed. → left,',
       'He [left .] → left.',
       'He [left ,and] she stayed. → left, and',
-      'He [said ,“Go] home.” → said, “Go',
+      'He [said ,"Go] home." → said, "Go',
+      'He bought [bread ,salt ,3] eggs and a boat. → bread, salt, 3',
+      'It cost [10 ,]000 pounds. → 10,',
       'Їх [п’я́ть ,] а не шість. → п’я́ть,',
     ],
     right: [
@@ -250,7 +260,7 @@ export const spacing: Rule[] = [
       'He left ... and came back.',
       'He left . . . and came back.',
       'He left :) and came back :-) with a smile :D',
-      'They lost 3 : 2.',
+      'They lost 3 : 2 with a .45 gun.',
     ],
   },
   {

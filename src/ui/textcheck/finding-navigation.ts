@@ -1,4 +1,4 @@
-import { TextSelection } from '@tiptap/pm/state';
+import { type EditorState, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
@@ -53,25 +53,25 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
   return !next || (next.checker === checker && isSameItem(next.item, item));
 };
 
-/** The finding to which the writer has stepped last. */
-let latest: Place | undefined;
+/** The finding whose card was opened last, with the text around it. */
+let latest: (Place & { doc: EditorState['doc'] }) | undefined;
+openCard.subscribe(() => {
+  const open = openCard.read();
+  if (open) latest = { ...open, doc: open.checker.editor.state.doc };
+});
 
-/**
- * The latest finding, if its words are still selected and no other text has the focus. Its card is closed when the writer
- * steps on from the toolbar.
- */
-function selectedFinding(focused: TextChecker | undefined): Place | undefined {
+/** That finding, if the writer is still there. Its card has closed when they pressed a button in the toolbar. */
+function findLatest(focused: TextChecker | undefined): Place | undefined {
   if (!latest || !textCheckers.has(latest.checker)) return undefined;
-  const { checker, item } = latest;
-  const { from, to } = checker.editor.state.selection;
-  const isSelected = from === item.from && to === item.to && (!focused || focused === checker);
-  return isSelected ? latest : undefined;
+  const { checker, item, doc } = latest;
+  const { state } = checker.editor;
+  const isWithin = item.from <= state.selection.from && state.selection.to <= item.to;
+  const isThere = isWithin && state.doc === doc && (!focused || focused === checker);
+  return isThere ? latest : undefined;
 }
 
 /** Selects a finding, so that the writer can type over it, and opens its card. */
-function openFinding(place: Place) {
-  latest = place;
-  const { checker, item } = place;
+function openFinding({ checker, item }: Place) {
   const { view } = checker.editor;
   openCard.set(null);
   unfold(view, item.from);
@@ -106,7 +106,7 @@ export const checkerAround = (element: Element | null): TextChecker | undefined 
  */
 export function goToFinding(step: Step): boolean {
   const focused = checkerAround(document.activeElement);
-  const finding = openCard.read() ?? selectedFinding(focused);
+  const finding = openCard.read() ?? findLatest(focused);
   // The field of a chat is empty after a question. The writer then means the manuscript beside it.
   const isBlankField = focused?.editor.isEmpty && !isSceneText(focused);
   const checker = focused && !isBlankField ? focused : firstInSight();

@@ -1,8 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import type { Node } from '@tiptap/pm/model';
-import { Selection, type Transaction } from '@tiptap/pm/state';
-import { changesBetween } from '#shared/sequence-diff';
+import { Selection } from '@tiptap/pm/state';
 import type { DocumentRange } from '../editor/transactions';
 import { textAfter, textBefore } from './writing-check-items';
 
@@ -42,15 +41,15 @@ interface Change extends DocumentRange {
 export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
   view.dispatch(closeHistory(view.state.tr));
   const { tr } = view.state;
-  // The last finding is replaced first, so that the positions of the earlier ones stay valid. Of several that overlap, only
-  // one is replaced.
+  // The last finding is replaced first, so that the positions of the earlier ones stay valid. Of several that begin at
+  // the same place, only the longest is replaced.
   const lastFirst = changes.toSorted((one, other) => other.from - one.from || other.to - one.to);
-  let replacedFrom = tr.doc.content.size;
   for (const { from, to, text } of lastFirst) {
-    if (to > replacedFrom) continue;
-    const range = widenGrammarReplacementRange(tr.doc, from, to, text);
-    replaceWords(tr, range);
-    replacedFrom = range.from;
+    const end = tr.mapping.map(to, -1);
+    const isReplaced = end <= from;
+    if (isReplaced) continue;
+    const range = widenGrammarReplacementRange(tr.doc, from, end, text);
+    tr.replaceWith(range.from, range.to, formattedWords(tr.doc, range));
   }
   const [first] = changes;
   // F7 has selected a finding. The next letter must not replace it.
@@ -59,16 +58,16 @@ export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
   view.dispatch(tr);
 }
 
-const wordsAndSigns = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}'’]+|./gsu) ?? [];
+const wordsAndSigns = /[\p{L}\p{M}\p{N}'’]+|./gsu;
 
-/** Replaces the words that change. Each gets the format of the one in its place, and all others keep theirs. */
-function replaceWords(
-  tr: Transaction,
-  { from: start, to: end, replacement }: ReturnType<typeof widenGrammarReplacementRange>,
-) {
-  const before = wordsAndSigns(tr.doc.textBetween(start, end, null, '\n'));
-  const after = wordsAndSigns(replacement);
-  const positionOf = (word: number) => start + before.slice(0, word).join('').length;
-  for (const { from, to, newFrom, newTo } of changesBetween(before, after).toReversed())
-    tr.insertText(after.slice(newFrom, newTo).join(''), positionOf(from), positionOf(to));
+/** The words of a replacement. Those that stay keep their format, and all new ones have that of the first letter. */
+function formattedWords(
+  doc: Node,
+  { from, to, replacement }: ReturnType<typeof widenGrammarReplacementRange>,
+): Node[] {
+  const found = [...doc.textBetween(from, to, null, '\n').matchAll(wordsAndSigns)];
+  return Array.from(replacement.matchAll(wordsAndSigns), ([word]) => {
+    const { index } = found.find(([old]) => old === word) ?? found[0]!;
+    return doc.type.schema.text(word, doc.nodeAt(from + index)!.marks);
+  });
 }

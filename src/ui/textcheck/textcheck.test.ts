@@ -46,8 +46,8 @@ test.each([
   ['he *[left* ,]', 'left,', 'he *left*,'],
   ['did not *[no]* it', 'know', 'did not *know* it'],
   ['[*T*eh] boat', 'The', '*The* boat'],
-  ['[him and *me*] left', 'he and I', 'he and *I* left'],
-  ['[*Me* and my friend] left', 'My friend and I', '*My* friend and I left'],
+  ['[*Me* and my friend] left', 'My friend and I', '*My* friend and *I* left'],
+  ['[Me and my *friend*] left', 'My friend and I', 'My *friend* and I left'],
 ])('after the correction of %s to "%s", the same words are in italics', (marked, text, corrected) => {
   const words = marked
     .replace(/[[\]]/g, '')
@@ -61,6 +61,14 @@ test.each([
     marks.length ? `*${text}*` : text,
   );
   expect(written.join('')).toBe(corrected);
+});
+
+test('a corrected word at the end of a text that a model has written can still be discarded with it', () => {
+  const marks = [schema.mark('aiInteraction', { callId: 'a' })];
+  const words = [schema.text('It rained, '), schema.text('definately', marks)];
+  const doc = schema.node('doc', null, [schema.node('paragraph', null, words)]);
+  const state = correct(EditorState.create({ doc }), [{ from: 12, to: 22, text: 'definitely' }]);
+  expect(state.doc.firstChild!.lastChild).toMatchObject({ text: 'definitely', marks });
 });
 
 test('after several corrections, the words that F7 had selected are no longer selected', () => {
