@@ -41,8 +41,11 @@ export function useReplacedText(sceneId: string, editor: Editor | null) {
     editor.once('transaction', () => {
       if (!isReplaced) keepLine(line);
       else if (former) keepLine(former.line);
-      else if (editor.view.coordsAtPos(newEnd, -1).bottom < heightOfBars())
-        keepLine({ sceneId, position: from, offset: spaceAbove });
+      else if (editor.view.coordsAtPos(newEnd, -1).bottom < heightOfBars()) {
+        const { nodeAfter, parent } = doc.resolve(from);
+        const blockId = nodeAfter?.attrs.id ?? parent.attrs.id;
+        keepLine({ sceneId, position: from, blockId, offset: spaceAbove });
+      }
     });
   });
 }

@@ -53,8 +53,10 @@ const aroundText = 'header, [data-tamberlyn-context-bar], .MuiModal-root';
 for (const move of ['keydown', 'pointerdown', 'wheel'])
   globalThis.window?.addEventListener(
     move,
-    ({ target }) => {
-      if (!(target instanceof Element && target.closest(aroundText))) release();
+    ({ target, type }) => {
+      const isAround = target instanceof Element && target.closest(aroundText);
+      // The wheel scrolls the page there too.
+      if (!isAround || type === 'wheel') release();
     },
     { capture: true, passive: true },
   );
