@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { acts, scenes, undoHistory } from '#shared/channels/index';
-import { docToPlainText } from '#shared/documents/index';
+import { type DocumentNode, docToPlainText } from '#shared/documents/index';
 import type { Act, Chapter, Scene } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { deferred, eventually } from '../support/waiting';
@@ -273,13 +273,23 @@ test('letters typed in a scene while it moves between chapters are not lost', as
   expect(await shown(page, sceneIds[0]!)).toBe('One.');
 });
 
-test('when another author replaces all lines in the window with fewer, the page shows those', async () => {
+test('when another author replaces all lines in the window with fewer, the page shows and keeps those', async () => {
   const { sceneIds } = await openNovel(...Array(2).fill(paragraphs(...longNight)));
   const scene = sceneIds[0]!;
+  const update = async (...content: DocumentNode[]) => {
+    await call('scenes.update', scene, { content: { type: 'doc', content } });
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  };
   await page.$eval(`${textIn(scene)} > :nth-child(30)`, (line) => line.scrollIntoView({ block: 'center' }));
-  await call('scenes.update', scene, { content: paragraphs('Dawn.') });
-  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  const dawn = paragraphs('Dawn.').content!;
+  await update(...dawn);
   await eventually(async () => expect(await topLine(page, scene)).toMatchObject({ text: 'Dawn.' }));
+  const topOfDawn = () =>
+    page.$eval(`${textIn(scene)} > :last-child`, (line) => line.getBoundingClientRect().top);
+  const before = await topOfDawn();
+  await update(...paragraphs(...longNight.slice(0, 5)).content!, ...dawn);
+  await page.waitForSelector(`${textIn(scene)} > :nth-child(6)`);
+  await eventually(async () => expect(await topOfDawn()).toBeCloseTo(before, -1));
 });
 
 async function deleteScene(sceneId: string) {

@@ -50,16 +50,16 @@ export function scrollBack() {
 /** Clicks and keys in the bars, menus and dialogs may change the layout of the text, but not the place. */
 const aroundText = 'header, [data-tamberlyn-context-bar], .MuiModal-root';
 
-for (const move of ['keydown', 'pointerdown', 'wheel'])
+for (const move of ['keydown', 'pointerdown'])
   globalThis.window?.addEventListener(
     move,
-    ({ target, type }) => {
-      const isAround = target instanceof Element && target.closest(aroundText);
-      // The wheel scrolls the page there too.
-      if (!isAround || type === 'wheel') release();
+    ({ target }) => {
+      if (!(target instanceof Element && target.closest(aroundText))) release();
     },
     { capture: true, passive: true },
   );
+// The wheel scrolls the page even over the bars.
+globalThis.window?.addEventListener('wheel', release, { capture: true, passive: true });
 globalThis.window?.addEventListener('scroll', () => {
   // The browser itself also scrolls when the height of the page changes. `scrollBack` is called right after that.
   if (held?.scrollTop !== window.scrollY && held?.pageHeight === document.body.scrollHeight) release();
