@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { floaterOverlay } from '#shared/channels/index';
 import { sendToWindow } from '../../src/main/app/broadcast';
 import { createRandom } from '../support/seeded-random';
+import { eventually } from '../support/waiting';
 import { call, models, program, startOnce } from './program-with-models';
 import { openChats } from './replies';
 import { openTwoScenes, pause, summaryModel } from './two-scenes';
@@ -30,7 +31,7 @@ test.each(seeds)(
     const below = (count: number) => random.below(count);
     const pick = <Item>(items: readonly Item[]) => random.pick(items);
     const story = await openTwoScenes(`Way ${seed}`);
-    const { novelId, sceneIds, tell, steps, word, shown, isDecided, step } = story;
+    const { novelId, sceneIds, tell, steps, word, shown, stored, isDecided, step } = story;
     const { id: sourceId } = await call('loreEntries.create', { novelId, name: 'Ann', type: 'character' });
 
     /** Puts the caret behind a random word, which may be one of a model. Returns the word. */
@@ -54,6 +55,9 @@ test.each(seeds)(
         (detail) => window.dispatchEvent(new CustomEvent('tamberlyn:textEnhancementRequested', { detail })),
         { target: { type: 'scene', id }, scope, mode: 'make_longer' },
       );
+
+    /** The words that were typed since the page was opened. Undo takes back one of them at most. */
+    let typedHere: string[] = [];
 
     const chats = openChats(story);
     models.setting.play = (asked) => {
@@ -89,7 +93,9 @@ test.each(seeds)(
         const place = (below(3) > 0 && (await enterSomewhere(true))) || (await enterSomewhere(false));
         const key = pick([undefined, undefined, undefined, 'Enter', 'Backspace'] as const);
         if (key) await program.page.keyboard.press(key);
-        tell(`types ${key ?? ''} ${await story.typeWord()} behind ${place}`);
+        const word = await story.typeWord();
+        typedHere.push(word);
+        tell(`types ${key ?? ''} ${word} behind ${place}`);
       },
       async remove() {
         const word = await enterSomewhere(below(2) > 0);
@@ -104,20 +110,36 @@ test.each(seeds)(
         await reply.untilComplete();
       },
       async undo() {
-        const isComparable = await isDecided();
         const count = 1 + below(4);
-        const { length: stepsLeft } = await call<unknown[]>('undoHistory.list', { novelId });
-        const before = await shown();
         tell(`undoes and redoes ${count}`);
-        for (let left = count; left; left -= 1) await step('z');
-        for (let left = count; left && (await shown()).join() !== before.join(); left -= 1) await step('y');
-        const after = await shown();
-        if (isComparable) expect(after, steps.join('\n')).toEqual(before);
-        // A model may have written on, but the writer's words are there again, in their order.
-        else if (stepsLeft >= count) {
-          const expected = ownWordsIn(before.join());
-          const present = ownWordsIn(after.join()).filter((each) => expected.includes(each));
-          expect(present, steps.join('\n')).toEqual(expected);
+        // A model may write on meanwhile, but the writer's words are the same.
+        const isWriting = (await program.page.$('button::-p-text(Stop)')) !== null;
+        const look = async () => (isWriting ? ownWordsIn((await shown()).join()) : shown());
+        let now = await look();
+        /** Returns the text after a press, or the former one if nothing was left to do. */
+        const press = async (key: 'y' | 'z') => {
+          const before = now.join();
+          await step(key);
+          now = await look();
+          const taken = typedHere.filter((each) => before.includes(each) && !now.join().includes(each));
+          if (key === 'z') expect(taken.length, steps.join('\n')).toBeLessThan(2);
+          tell(`  ${key}: ${now.join(' / ')}`);
+          // The writer's own words are stored as they see them, also while a text of a model waits.
+          await eventually(async () => {
+            const kept = (await stored()).join();
+            const lost = ownWordsIn((await shown()).join()).filter((each) => !kept.includes(each));
+            expect(lost, steps.join('\n')).toEqual([]);
+          });
+          return now;
+        };
+        const seen = [now];
+        for (let left = count; left; left -= 1)
+          if ((await press('z')).join() !== seen.at(-1)!.join()) seen.push(now);
+        for (const expected of seen.slice(0, -1).reverse()) {
+          const before = now.join();
+          // A step may have changed nothing that is visible here.
+          for (let left = count; left && now.join() === before; left -= 1) await press('y');
+          expect(now, steps.join('\n')).toEqual(expected);
         }
       },
       async undoOnly() {
@@ -182,6 +204,7 @@ test.each(seeds)(
       else {
         const interruption = pick(interruptions);
         tell(interruption);
+        typedHere = [];
         await story.interruptions[interruption]();
       }
       await pause(below(600));

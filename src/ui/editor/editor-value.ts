@@ -12,6 +12,7 @@ import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { isHistory, setUndrawnState } from '../kit/library-internals';
 import { idTransaction } from './block-ids';
+import { putAside, returnSteps } from './former-texts';
 import { acceptedDocument, asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
 
@@ -42,8 +43,9 @@ class TextReporter {
     const { view } = this.editor;
     try {
       const tr = externalChange(view.state, (text) => replaceChangedParts(text, incoming));
+      putAside(this.editor);
       view.dispatch(tr.setMeta('preventUpdate', true));
-      if (!keepsSteps || replacesWords(tr)) forgetHistory(this.editor);
+      if (!returnSteps(this.editor) && (!keepsSteps || replacesWords(tr))) forgetHistory(this.editor);
       this.known = incoming;
     } catch (error) {
       // The editor keeps its text. React would remove it from the page if this error went on.
@@ -94,9 +96,10 @@ export function mergeChanges(
   };
   const tr = externalChange(view.state, merge, isUndo);
   if (!tr.docChanged) return isWhole;
+  putAside(editor);
   view.dispatch(tr);
   // The old steps would lead to texts that nobody has written.
-  forgetHistory(editor);
+  if (!returnSteps(editor)) forgetHistory(editor);
   return isWhole;
 }
 

@@ -6,8 +6,10 @@ import { Mapping, type StepMap, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { caretBetweenBlocks, setUndrawnState } from '../kit/library-internals';
 import { containsFocus } from '../kit/undo/go-to-change';
+import { putAside, repairStep, returnSteps, withRepairedStep } from './former-texts';
 import {
   asOwnWords,
   markOfPiece,
@@ -278,12 +280,8 @@ export function awaitText({ state, view }: Editor, text: AwaitedText) {
  * Shows the text that a model has written so far. Returns false if the writer has deleted its place. The host only hears
  * of the change, and saves it, if a save is due.
  */
-export function showText(
-  { view }: Editor,
-  callId: string,
-  blocks: DocumentNode[],
-  isSaveDue = false,
-): boolean {
+export function showText(editor: Editor, callId: string, blocks: DocumentNode[], isSaveDue = false): boolean {
+  const { view } = editor;
   readCaret(view);
   const { state } = view;
   if (!placeIsKept(state, callId)) return false;
@@ -310,6 +308,7 @@ export function showText(
     const { awaited, texts = [] } = withoutCall(callId)(pending);
     return { awaited, texts: [...texts.filter((each) => each.callId !== earlier?.callId), text] };
   });
+  if (awaited) putAside(editor);
   view.dispatch(change.setMeta('preventUpdate', !isSaveDue));
   return true;
 }
@@ -355,6 +354,12 @@ export const pendingWords = ({ doc }: EditorState, callId: string): string =>
  * goes too, unless `keepsTyped` is set. Returns the range of the passage.
  */
 export function removeText(editor: Editor, callId: string, keepsTyped = false): DocumentRange | undefined {
+  const passage = remove(editor, callId, keepsTyped);
+  if (passage) repairStep(editor);
+  return passage;
+}
+
+function remove(editor: Editor, callId: string, keepsTyped = false): DocumentRange | undefined {
   const { view } = editor;
   const hadFocus = containsFocus(editor);
   readCaret(view);
@@ -377,6 +382,37 @@ export function removeText(editor: Editor, callId: string, keepsTyped = false): 
   // The writer may have been in the title of a section that is gone with the text.
   if (hadFocus && !containsFocus(editor)) view.focus();
   return passage;
+}
+
+/**
+ * Undoes a waiting text. Returns the range of the passage that it had replaced, and a function that brings the text back, or
+ * returns false if others have changed its place since.
+ */
+export function takeBackText(editor: Editor, callId: string) {
+  const { doc } = editor.state;
+  const text = findText(editor.state, callId)!;
+  putAside(editor);
+  const passage = remove(editor, callId);
+  returnSteps(editor);
+  const { doc: without } = editor.state;
+  const bringBack = (): boolean => {
+    const { state, view } = editor;
+    const { tr } = state;
+    if (!threeWayMerge(tr, without, doc)) return false;
+    putAside(editor);
+    view.dispatch(asModelChange(tr, ({ texts }) => ({ texts: [...texts, text] })));
+    returnSteps(editor);
+    return true;
+  };
+  return { passage, bringBack };
+}
+
+/** Keeps the steps of the text without the waiting words of a model, which are about to become a step of the story. */
+export function putAsideWithout(editor: Editor, callId: string) {
+  const { state } = editor;
+  const { tr } = state;
+  replaceChangedParts(tr, withoutWaiting(state.doc, [findText(state, callId)!]));
+  putAside(editor, withRepairedStep(editor, state.apply(asModelChange(tr, () => ({})))));
 }
 
 /**

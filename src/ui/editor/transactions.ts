@@ -5,8 +5,9 @@ import type { EditorState, Selection, Transaction } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
-import { historyStep, readPendingInput } from '../kit/library-internals';
+import { type EditorHistory, historyStep, readPendingInput } from '../kit/library-internals';
 import { withoutIds } from '../kit/undo/go-to-change';
+import type { WaitingText } from '../kit/undo/text-steps';
 
 declare module '@tiptap/core' {
   interface EditorEvents {
@@ -18,6 +19,14 @@ declare module '@tiptap/core' {
     changeText: { editor: Editor; callId: string };
     /** Sent before the program undoes a change of the text. A listener that adds a newer step to undo calls `addStep`. */
     beforeUndo: { editor: Editor; entry: UndoHistoryEntry; addStep: () => void };
+    /** Sent when a model begins a text in the editor, and again when its first words come. */
+    await: { editor: Editor; text: WaitingText };
+    /** Sent when a text no longer waits for the writer's decision. */
+    decide: { editor: Editor; text: WaitingText };
+    /** Sent when the undo history of the editor is put aside, before others change the text. */
+    putAside: { editor: Editor; history: EditorHistory };
+    /** Sent when that text has returned, and its history with it. */
+    returnSteps: { editor: Editor; history: EditorHistory };
     /** Sent when the editor has lost its undo history. */
     forget: { editor: Editor };
   }

@@ -4,6 +4,7 @@ import type { Command, EditorState, Transaction } from '@tiptap/pm/state';
 import { ReplaceStep, type StepMap } from '@tiptap/pm/transform';
 import { historyStep, joinLastStep, keepEmptiedBlocks, recordedChanges } from '../kit/library-internals';
 import { forgetHistory } from './editor-value';
+import { repairStep } from './former-texts';
 import { holdsRest } from './pending-text-plugin';
 import { slashCommandKey } from './slash-command';
 
@@ -33,6 +34,7 @@ export const UndoSteps = Extension.create<object, { lastKind: Kind }>({
       storage.lastKind = kind;
     }
     next(transaction);
+    if (historyStep(transaction) === 'undo') repairStep(editor);
   },
 });
 

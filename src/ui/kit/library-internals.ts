@@ -40,11 +40,35 @@ interface HistoryItems {
   forEach: (read: (item: HistoryItem) => boolean, from: number, to: number) => void;
 }
 
+/** The undo history of an editor. It belongs to one text. */
+export type EditorHistory = Record<'done' | 'undone', { items: HistoryItems }>;
+
+export const historyOf = (state: EditorState) => (state as unknown as { history$: EditorHistory }).history$;
+
+/** Returns the state with another undo history. Further letters begin a new step. */
+export const withHistory = (state: EditorState, { done, undone }: EditorHistory): EditorState => {
+  const history = { done, undone, prevRanges: null, prevTime: 0, prevComposition: -1, selectionMoved: true };
+  return state.apply(state.tr.setMeta('history$', { historyState: history, redo: false }));
+};
+
+/** Whether both histories end with the same step to undo. */
+export function hasSameLastStep(one: EditorHistory, other: EditorHistory): boolean {
+  const [last, otherLast] = [one, other].map(({ done: { items } }) => {
+    let found: HistoryItem | undefined;
+    const read = (item: HistoryItem) => {
+      if (item.step) found = item;
+      return !found;
+    };
+    items.forEach(read, items.length, 0);
+    return found;
+  });
+  return last !== undefined && last === otherLast;
+}
+
 /** The changes of the next undo or redo as they were recorded, also those whose place is gone since. */
 export function recordedChanges(state: EditorState, direction: UndoDirection): StepMap[] {
-  const history = (state as unknown as { history$: Record<'done' | 'undone', { items: HistoryItems }> })
-    .history$;
-  const { items } = direction === 'undo' ? history.done : history.undone;
+  const { done, undone } = historyOf(state);
+  const { items } = direction === 'undo' ? done : undone;
   const changes: StepMap[] = [];
   const read = ({ step, selection }: HistoryItem) => {
     if (step) changes.push(step.getMap());

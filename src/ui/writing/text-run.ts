@@ -4,10 +4,12 @@ import { countWhitespaceWords, type DocumentNode } from '#shared/documents/index
 import { toError } from '#shared/errors';
 import type { ReasoningChunk } from '#shared/records/generation';
 import { documentJson, forgetHistory } from '../editor/editor-value';
+import { putAside } from '../editor/former-texts';
 import { wordsOf } from '../editor/pending-text';
 import {
   acceptedDocument,
   acceptText,
+  awaitedPlace,
   awaitText,
   beforeStepOfParts,
   closeText,
@@ -19,8 +21,10 @@ import {
   isByModel,
   pendingWords,
   placeIsKept,
+  putAsideWithout,
   removeText,
   showText,
+  takeBackText,
 } from '../editor/pending-text-plugin';
 import type { DocumentRange } from '../editor/transactions';
 import { texts } from '../i18n';
@@ -28,6 +32,7 @@ import { messageOf } from '../kit/errors';
 import { focusText } from '../kit/keys/text-caret';
 import { tellScreenReader } from '../kit/notices/screen-reader';
 import { PacedDrawing } from '../kit/paced-drawing';
+import type { WaitingText } from '../kit/undo/text-steps';
 import { announce } from '../kit/window-events';
 import { withoutOpenPhrase } from './emphasis';
 import { addRun, removeRun, runAt, runsChanged } from './runs';
@@ -89,6 +94,7 @@ interface TextRunOptions {
  * together with that.
  */
 function keepAsStep<Result>(editor: Editor, change: () => Result, undoGroupId?: string): Result {
+  putAside(editor);
   editor.emit('keepStep', { editor });
   const result = change();
   editor.emit('keepStep', { editor, undoGroupId });
@@ -115,7 +121,7 @@ const MAX_CHARACTERS_AT_ONCE = 5000;
  * words of the new one arrive, and returns if that one ends without words, or if the writer leaves before it is whole. Only a
  * version that is whole, or that the writer has stopped or accepted, replaces the earlier ones for good.
  */
-export class TextRun {
+export class TextRun implements WaitingText {
   readonly callId: string = crypto.randomUUID();
   state: TextRunState = { phase: 'waiting', words: 0, reasoning: '', error: null, isHidden: false };
   private text = '';
@@ -137,6 +143,8 @@ export class TextRun {
   private undoGroupIds: string[] = [];
   /** The version before this one, as long as it can return. */
   private earlier: TextRun | undefined;
+  /** Set while the writer has undone the text. */
+  private undone: ReturnType<typeof takeBackText> | undefined;
 
   constructor(private readonly options: TextRunOptions) {
     const { key, editor } = options;
@@ -153,6 +161,7 @@ export class TextRun {
       // A page that closes or loads again does not take its editors away first.
       window.addEventListener('beforeunload', this.acceptRest);
       if (!this.earlier) this.awaitAt(place);
+      editor.emit('await', { editor, text: this });
     }
     this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
@@ -194,6 +203,30 @@ export class TextRun {
     this.stopAndSave(isLongEnough);
     if (!this.text.trim() || this.state.isHidden || this.state.phase === 'failed') return this.remove();
     this.set({ phase: 'over' });
+  }
+
+  /** The place of the text in its editor. After an undo, it is where the text comes back. */
+  get place(): DocumentRange | undefined {
+    const { callId, undone, options } = this;
+    const { state } = options.editor;
+    return undone ? undone.passage : (awaitedPlace(state, callId) ?? wordsOf(state.doc, callId));
+  }
+
+  /** Takes the text back as a whole. A request without words is only stopped. */
+  undo() {
+    this.stopAndSave(true);
+    const { editor, callId } = this;
+    if (!editor || !wordsOf(editor.state.doc, callId)) return void this.remove();
+    this.undone = takeBackText(editor, callId);
+    this.set({ phase: 'over', isHidden: true });
+  }
+
+  /** Brings the text back, to wait again. Returns false if others have changed its place since. */
+  redo(): boolean {
+    const isBack = this.undone?.bringBack() ?? false;
+    this.undone = undefined;
+    if (isBack) this.set({ isHidden: false });
+    return isBack;
   }
 
   /** Asks the model for another version. */
@@ -259,6 +292,7 @@ export class TextRun {
   private acceptWaiting(lastStep?: string) {
     if (!isAnyWaiting(this.editor!.state, this.callId)) return;
     this.acceptedAt = performance.now();
+    this.endWaiting();
     this.asStep(() => acceptText(this.editor!, this.callId), lastStep);
     this.endEarlier();
   }
@@ -280,9 +314,14 @@ export class TextRun {
     }
   };
 
+  private endWaiting() {
+    this.editor?.emit('decide', { editor: this.editor, text: this });
+  }
+
   /** Makes a change that adds words of the model an undo step, or a part of the last one. */
   private asStep(change: (undoGroupId?: string) => void, lastStep?: string) {
     const editor = this.editor!;
+    putAsideWithout(editor, this.callId);
     const { sceneId, isPart } = this.options;
     if (!sceneId) return keepAsStep(editor, change, lastStep);
     const undoGroupId = lastStep ?? crypto.randomUUID();
@@ -372,7 +411,11 @@ export class TextRun {
       const isSaveDue = now - this.savedAt >= SAVE_INTERVAL_MS;
       if (isSaveDue) this.savedAt = now;
       if (!this.isPlaced) this.takePlace();
+      const isFirst = awaitedPlace(editor.state, callId) !== undefined;
       if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
+      // A text in place of one that the writer has changed becomes a step of the story before they undo it.
+      if (isFirst && isAnyVersionAccepted(editor.state, callId)) this.endWaiting();
+      else if (isFirst) editor.emit('await', { editor, text: this });
       if (now - this.acceptedAt >= REST_INTERVAL_MS) this.acceptRest();
       this.set({ words: this.countWords() });
     }
@@ -414,7 +457,7 @@ export class TextRun {
     this.editor ? countWhitespaceWords(pendingWords(this.editor.state, this.callId)) : 0;
 
   private readonly follow = ({ editor, transaction }: EditorEvents['transaction']) => {
-    if (isByModel(transaction)) return;
+    if (isByModel(transaction) || this.undone) return;
     const { docChanged, selectionSet } = transaction;
     // The writer's undo history leaves out what others change.
     if (transaction.getMeta('addToHistory') !== false) this.isWriterElsewhere ||= docChanged || selectionSet;
@@ -472,6 +515,7 @@ export class TextRun {
   }
 
   private endRun() {
+    this.endWaiting();
     this.editor?.off('transaction', this.follow);
     this.editor?.off('leave', this.leave);
     this.editor?.off('changeText', this.acceptChanged);

@@ -3,16 +3,29 @@ import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tipt
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
-import { setUndrawnState } from '../library-internals';
+import { type EditorHistory, setUndrawnState } from '../library-internals';
 import { announce } from '../window-events';
 import { containsFocus, goToChange } from './go-to-change';
 
-/** A step in the own history of an editor. */
+/** A text of a model that waits in an editor for the writer's decision. */
+export interface WaitingText {
+  readonly place: { from: number; to: number } | undefined;
+  undo: () => void;
+  /** Returns false if the text cannot come back. */
+  redo: () => boolean;
+}
+
+/** A step in the own history of an editor, or a waiting text, which that history does not have. */
 interface TextStep {
   editor: Editor;
+  text?: WaitingText;
+  /** The place of the step among those of all editors. */
+  order: number;
   /** The last request before the step. Changes of the story by later requests are newer. */
   request: number;
 }
+
+type Steps = Record<UndoDirection, TextStep[]>;
 
 /** Finds the entries of the story's history that contain the same words as the steps of an editor. */
 type IsTyped = (entry: UndoHistoryEntry) => boolean;
@@ -26,7 +39,10 @@ const endStep = ({ editor: { view } }: TextStep) =>
 
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
-  private readonly steps: Record<UndoDirection, TextStep[]> = { undo: [], redo: [] };
+  private readonly steps: Steps = { undo: [], redo: [] };
+  private stepCount = 0;
+  /** The steps of the texts that others have changed, by the history that was put aside with them. */
+  private readonly putAside = new WeakMap<EditorHistory, Steps>();
   private readonly editors = new Map<Editor, IsTyped>();
   /** The last request that may have added anything else to what can be undone or redone. */
   private readonly lastChange: Record<UndoDirection, number> = { undo: 0, redo: 0 };
@@ -40,19 +56,56 @@ export class TextSteps {
     if (this.editors.has(editor)) return;
     this.editors.set(editor, isTyped);
     const forget = () => {
-      for (const direction of ['undo', 'redo'] as const)
-        this.steps[direction] = this.steps[direction].filter((step) => step.editor !== editor);
+      this.replaceSteps(editor, { undo: [], redo: [] });
       // The program undoes what was typed there, since the editor has forgotten it.
       this.lastChange.undo = this.lastChange.redo = lastRequest() + 1;
       this.onChange();
     };
     editor.on('transaction', this.addStep);
     editor.on('forget', forget);
+    editor.on('putAside', ({ history }) => this.putAside.set(history, this.stepsOf(editor)));
+    editor.on('returnSteps', ({ history }) => this.replaceSteps(editor, this.putAside.get(history)!));
+    editor.on('await', ({ text }) => {
+      this.removeText(text);
+      const last = this.newest('undo');
+      if (last) endStep(last);
+      this.add('undo', { editor, text });
+      this.onChange();
+    });
+    editor.on('decide', ({ text }) => this.removeText(text));
     editor.on('destroy', () => {
       this.editors.delete(editor);
+      for (const { text } of this.steps.undo.concat(this.steps.redo)) if (text) this.removeText(text);
       forget();
     });
   };
+
+  private add(direction: UndoDirection, step: Pick<TextStep, 'editor' | 'text'>) {
+    this.stepCount += 1;
+    this.steps[direction].push({ ...step, order: this.stepCount, request: lastRequest() });
+  }
+
+  private removeText(text: WaitingText) {
+    for (const direction of ['undo', 'redo'] as const)
+      this.steps[direction] = this.steps[direction].filter((step) => step.text !== text);
+    this.onChange();
+  }
+
+  /** The steps in the own history of an editor. */
+  private stepsOf(editor: Editor): Steps {
+    const isOwn = (step: TextStep) => step.editor === editor && !step.text;
+    return { undo: this.steps.undo.filter(isOwn), redo: this.steps.redo.filter(isOwn) };
+  }
+
+  private replaceSteps(editor: Editor, steps: Steps) {
+    const old = this.stepsOf(editor);
+    for (const direction of ['undo', 'redo'] as const)
+      this.steps[direction] = this.steps[direction]
+        .filter((step) => !old[direction].includes(step))
+        .concat(steps[direction])
+        .sort((one, other) => one.order - other.order);
+    this.onChange();
+  }
 
   /** The followed editor that contains an element. */
   editorAround(element: Element | null): Editor | undefined {
@@ -96,7 +149,9 @@ export class TextSteps {
    * as steps of an editor are left out, and after further typing they cannot be redone.
    */
   entriesBefore(direction: UndoDirection, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
-    const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])];
+    const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])].filter(
+      ({ text }) => !text,
+    );
     const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
     const isOther = (entry: UndoHistoryEntry) =>
       this.restored.has(entry.id) || !editors.some((isTyped) => isTyped(entry));
@@ -106,18 +161,31 @@ export class TextSteps {
     return step ? others.filter(({ request = 0 }) => request > step.request) : others;
   }
 
+  /** Whether a model's text waits in the text that an entry has changed, and the newest step of all is in that text. */
+  isWaitingIn(entry: UndoHistoryEntry): boolean {
+    const editor = this.newest('undo')?.editor;
+    if (!this.steps.undo.some((step) => step.text && step.editor === editor)) return false;
+    // The entry may be an accepted text, which has a group.
+    return this.editors.get(editor!)!({ ...entry, groupId: null });
+  }
+
   /** Whether the writer sees the place that the newest step changes. */
   isInSight(direction: UndoDirection): boolean {
-    const { view, state } = this.newest(direction)!.editor;
+    const { editor, text } = this.newest(direction)!;
+    const { view, state } = editor;
     if (view.dom.contains(document.activeElement)) return true;
     if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
-    let place: number | null = null;
-    commands[direction](state, ({ doc }) => {
-      place = state.doc.content.findDiffStart(doc.content);
-    });
-    if (place === null) return true;
-    const { top, bottom } = view.coordsAtPos(place);
-    return bottom > heightOfBars() && top < window.innerHeight;
+    let place = text?.place;
+    if (!text)
+      commands[direction](state, ({ doc }) => {
+        const from = state.doc.content.findDiffStart(doc.content);
+        if (from !== null) place = { from, to: from };
+      });
+    if (!place) return true;
+    return (
+      view.coordsAtPos(place.to).bottom > heightOfBars() &&
+      view.coordsAtPos(place.from).top < window.innerHeight
+    );
   }
 
   /**
@@ -126,14 +194,18 @@ export class TextSteps {
    */
   take(direction: UndoDirection): boolean {
     const step = this.newest(direction)!;
-    const { editor } = step;
+    const { editor, text } = step;
     const { doc } = editor.state;
     const hadFocus = containsFocus(editor);
-    editor.commands[direction]();
+    if (text) text[direction]();
+    else editor.commands[direction]();
     const hasChanged = !editor.state.doc.eq(doc);
+    // A request without words has ended, which the writer sees too.
+    if (text && !this.steps[direction].includes(step)) return true;
     if (hasChanged) {
-      // `moveStep` has moved the step.
-      if (!hadFocus) goToChange(editor, doc);
+      if (text) this.moveStep(direction, step);
+      // The editor has moved the caret to its own step, and `addStep` has moved the step.
+      if (text || !hadFocus) goToChange(editor, doc);
       // The step may have removed the field for the title of a section.
       if (!containsFocus(editor)) editor.view.focus();
       announce('tamberlyn:undoneOnPage');
@@ -142,22 +214,25 @@ export class TextSteps {
     return hasChanged;
   }
 
-  /** Notes that an editor has undone or redone its last step, for the undo key or for a button of its toolbar. */
-  private moveStep(direction: UndoDirection, editor: Editor) {
-    const step = this.steps[direction].findLast((other) => other.editor === editor);
+  /** Notes that a step was undone or redone. */
+  private moveStep(direction: UndoDirection, step: TextStep | undefined) {
     if (!step) return;
     this.steps[direction] = this.steps[direction].filter((other) => other !== step);
-    this.steps[opposite[direction]].push({ ...step, request: lastRequest() });
+    this.add(opposite[direction], step);
     this.onChange();
   }
 
   private readonly addStep = ({ editor, transaction }: EditorEvents['transaction']) => {
     if (!transaction.docChanged || transaction.getMeta('addToHistory') === false) return;
     const { undo: steps } = this.steps;
-    const isHere = (step: TextStep) => step.editor === editor;
+    const isHere = (step: TextStep) => step.editor === editor && !step.text;
     const knownDepth = steps.filter(isHere).length;
     const depth = undoDepth(editor.state);
-    if (isHistoryTransaction(transaction)) return this.moveStep(depth < knownDepth ? 'undo' : 'redo', editor);
+    if (isHistoryTransaction(transaction)) {
+      // The undo key has taken the step, or a button of the editor's toolbar.
+      const direction = depth < knownDepth ? 'undo' : 'redo';
+      return this.moveStep(direction, this.steps[direction].findLast(isHere));
+    }
     // The letter belongs to the last step.
     if (depth === knownDepth) return;
     // An editor that has too many steps drops the oldest ones.
@@ -169,7 +244,7 @@ export class TextSteps {
       last.editor.emit('keepStep', { editor: last.editor });
       endStep(last);
     }
-    steps.push({ editor, request: lastRequest() });
+    this.add('undo', { editor });
     this.endRedo();
   };
 }

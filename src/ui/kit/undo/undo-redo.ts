@@ -126,6 +126,12 @@ export class UndoRedo {
   /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
+  /** Does the same for an entry of the menu. The newest one stands for a model's text too that waits in the same text. */
+  readonly undoPicked = (id: string, shown?: Promise<unknown>) =>
+    this.stepById('undo', id, shown, () => {
+      const [newest] = this.menu.lists.read().undo;
+      return newest?.id === id && this.texts.isWaitingIn(newest) && this.texts.take('undo');
+    });
 
   /** Asks whether there is anything to undo or redo, for the buttons. After a failure, they stay as they were. */
   readonly refreshHistory = async () => {
@@ -259,9 +265,15 @@ export class UndoRedo {
     );
   }
 
-  private stepById(direction: UndoDirection, id: string, shown?: Promise<unknown>) {
+  private stepById(
+    direction: UndoDirection,
+    id: string,
+    shown?: Promise<unknown>,
+    takeNewer: () => boolean = () => false,
+  ) {
     return this.enqueue(direction, async () => {
       await shown;
+      if (takeNewer()) return;
       const saveError = await this.trySaving();
       const chosen = this.menu.lists.read()[direction].find((entry) => entry.id === id);
       requireSaved(saveError, chosen);

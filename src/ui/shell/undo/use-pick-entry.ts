@@ -34,7 +34,7 @@ const textOf = (id: string) =>
 
 /** Undoes or redoes a chosen entry of the history, and opens the page that shows the change. */
 export function usePickEntry() {
-  const { undoById, redoById, menu } = useUndoRedo();
+  const { undoPicked, redoById, menu } = useUndoRedo();
   const navigate = useNavigate();
   const navigateLate = useLateNavigate();
   const seenHere = useMatch('/novels/:novelId/storyboard') ? seenOnStoryboard : seenEverywhere;
@@ -58,7 +58,7 @@ export function usePickEntry() {
     const { entityType, entityId: id, actionType } = entry;
     const novelId = entry.novelId ?? openNovelId;
     const [step, returning, removing] =
-      direction === 'undo' ? [undoById, '.delete', '.create'] : [redoById, '.create', '.delete'];
+      direction === 'undo' ? [undoPicked, '.delete', '.create'] : [redoById, '.create', '.delete'];
     // The page stays open, because the step leaves nothing to show or the change is in sight here.
     const isSeen = seenHere.includes(actionType) || isInFocus(entry, null);
     if (actionType.endsWith(removing) || isSeen) return step(entry.id);

@@ -1,0 +1,229 @@
+import type { KeyInput } from 'puppeteer-core';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { Scene } from '#shared/records/structure';
+import { setLabels } from '../manuscript/novel';
+import {
+  beat,
+  call,
+  generate,
+  models,
+  open,
+  page,
+  paragraph,
+  patience,
+  program,
+  putCaretAfter,
+  quickly,
+  redo,
+  rewriteButton,
+  rewriteSelection,
+  shown,
+  startOnce,
+  textIn,
+  undo,
+} from './scene';
+
+startOnce();
+beforeAll(() => call('labels.create', { label: 'Fog', color: 'blue' }));
+
+/** Types without a pause between the letters, which would begin another step. */
+async function typeBehind(scene: string, words: string, typed: string) {
+  await putCaretAfter(scene, words);
+  await Promise.all(Array.from(typed, (letter) => page.keyboard.press(letter as KeyInput)));
+}
+const typeFour = (scene: string) => typeBehind(scene, 'Morning.', ' Four.');
+
+async function askToRewriteThree(scene: string, answer = 'New.') {
+  models.setting.play = () => ({ text: answer });
+  await putCaretAfter(scene, 'Three.');
+  await page.keyboard.down('Shift');
+  for (const _ of 'Three.') await page.keyboard.press('ArrowLeft');
+  await page.keyboard.up('Shift');
+  await rewriteSelection();
+}
+async function rewriteThree(scene: string) {
+  await askToRewriteThree(scene);
+  await rewriteButton('Apply').wait();
+}
+const decide = (decision: 'Apply' | 'Discard') => rewriteButton(decision).click();
+
+async function writeBelowBeat(scene: string) {
+  models.setting.play = () => ({ text: 'Prose.' });
+  await generate();
+  await page.waitForSelector(`${textIn(scene)} ::-p-text(Prose.)`);
+}
+
+/** Changes the last line as a chat does. */
+async function changeMorning(scene: string) {
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  const changed = JSON.parse(JSON.stringify(content).replace('Morning', 'Evening'));
+  await call('scenes.update', scene, { content: changed });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  await page.waitForSelector(`${textIn(scene)} ::-p-text(Evening.)`);
+}
+
+async function openAgain(scene: string) {
+  await program.go('/settings');
+  await page.waitForSelector(textIn(scene), { hidden: true });
+  await page.goBack();
+  await page.waitForSelector(`${textIn(scene)} ::-p-text(Three.)`);
+}
+
+/**
+ * After three typed sentences, the writer does something, then undoes and redoes it step by step. The scene is described by its
+ * sentences; "New" has replaced "Three", and those of other paragraphs stand behind a line.
+ */
+test.each<[does: string, act: (scene: string) => Promise<unknown>, undone: string[], redone: string[]]>([
+  [
+    'has the last one rewritten',
+    rewriteThree,
+    ['One Two Three', 'One Two', 'One'],
+    ['One Two', 'One Two Three', 'One Two New'],
+  ],
+  [
+    'applies the new one, and types another',
+    async (scene) => {
+      await rewriteThree(scene);
+      await decide('Apply');
+      await typeFour(scene);
+    },
+    ['One Two New', 'One Two Three', 'One Two', 'One'],
+    ['One Two', 'One Two Three', 'One Two New', 'One Two New|Four'],
+  ],
+  [
+    'types another while the new one waits, and then applies that',
+    async (scene) => {
+      await rewriteThree(scene);
+      await typeFour(scene);
+      await decide('Apply');
+    },
+    ['One Two Three|Four', 'One Two Three', 'One Two', 'One'],
+    ['One Two', 'One Two Three', 'One Two Three|Four', 'One Two New|Four'],
+  ],
+  [
+    'types another behind the new one',
+    async (scene) => {
+      await rewriteThree(scene);
+      await typeBehind(scene, 'New.', ' Four.');
+    },
+    ['One Two New', 'One Two Three', 'One Two'],
+    ['One Two Three', 'One Two New', 'One Two New Four'],
+  ],
+  [
+    'changes a word of the new one',
+    async (scene) => {
+      await rewriteThree(scene);
+      await typeBehind(scene, 'New', 'er');
+    },
+    ['One Two New', 'One Two Three', 'One Two'],
+    ['One Two Three', 'One Two New', 'One Two Newer'],
+  ],
+  [
+    'discards the new one',
+    async (scene) => {
+      await rewriteThree(scene);
+      await decide('Discard');
+    },
+    ['One Two', 'One'],
+    ['One Two', 'One Two Three'],
+  ],
+  [
+    'opens the scene again before the last one is rewritten',
+    async (scene) => {
+      await openAgain(scene);
+      await rewriteThree(scene);
+    },
+    ['One Two Three'],
+    ['One Two New'],
+  ],
+  [
+    'has prose written below a beat while the new one waits',
+    async (scene) => {
+      await rewriteThree(scene);
+      await writeBelowBeat(scene);
+    },
+    ['One Two New', 'One Two Three', 'One Two'],
+    ['One Two Three', 'One Two New', 'One Two New|Prose'],
+  ],
+  [
+    'labels the scene while prose waits',
+    async (scene) => {
+      await writeBelowBeat(scene);
+      await setLabels(page, scene, 'Fog');
+      await undo();
+      await page.waitForSelector(`#scene-${scene} .MuiChip-root`, { hidden: true });
+    },
+    ['One Two Three', 'One Two'],
+    ['One Two Three', 'One Two Three|Prose'],
+  ],
+  [
+    'lets a chat change another line while the new one waits',
+    async (scene) => {
+      await rewriteThree(scene);
+      await changeMorning(scene);
+      await undo();
+      await page.waitForSelector(`${textIn(scene)} ::-p-text(Morning.)`);
+    },
+    ['One Two Three', 'One Two'],
+    ['One Two Three', 'One Two New'],
+  ],
+  [
+    'chooses the newest entry of the menu while the new one waits',
+    async (scene) => {
+      await rewriteThree(scene);
+      await page.click('[aria-label="Open undo history"]');
+      await page.locator('[role=menuitem]').click();
+      await page.waitForSelector(`${textIn(scene)} ::-p-text(Three.)`);
+    },
+    ['One Two', 'One'],
+    ['One Two', 'One Two Three', 'One Two New'],
+  ],
+])(
+  'undo takes back one thing with each press, and redo brings it again, after the writer %s',
+  async (...row) => {
+    const [, act, undone, redone] = row;
+    const scene = await open(paragraph('It was late.', 'a'), beat('b'), paragraph('Morning.', 'c'));
+    await typeBehind(scene, 'late.', ' One. Two. Three.');
+    await act(scene);
+    const sentences = async () => {
+      const own = (await shown(scene)).replace('It was late.', '').replace(/Morning\.(?= |$)/, '');
+      const lines = own.replaceAll('.', '').split('|');
+      return lines
+        .map((line) => line.trim())
+        .filter(Boolean)
+        .join('|');
+    };
+    for (const [press, states] of [
+      [undo, undone],
+      [redo, redone],
+    ] as const)
+      for (const state of states) {
+        await press();
+        await expect.poll(sentences, patience).toBe(state);
+      }
+  },
+);
+
+test('undo stops a request that has no words yet, or the words so far, and then takes back the last sentence', async () => {
+  onTestFinished(() => void Object.assign(models.setting, quickly, { fault: null }));
+  const scene = await open(paragraph('It was late.', 'a'));
+  await typeBehind(scene, 'late.', ' One. Two. Three.');
+  models.setting.fault = 'silent';
+  await askToRewriteThree(scene);
+  await page.waitForSelector(`${textIn(scene)} [data-ai-call]`);
+  await undo();
+  await page.waitForSelector(`${textIn(scene)} [data-ai-call]`, { hidden: true });
+  expect(await shown(scene)).toBe('It was late. One. Two. Three.');
+
+  models.setting.fault = null;
+  models.setting.pace = 100;
+  await askToRewriteThree(scene, 'New. '.repeat(500));
+  await expect.poll(() => shown(scene), patience).toContain('New. New.');
+  await undo();
+  expect(await shown(scene)).toBe('It was late. One. Two. Three.');
+  await redo();
+  expect(await shown(scene)).toContain('Two. New. New.');
+  await undo();
+  await undo();
+  expect((await shown(scene)).trim()).toBe('It was late. One. Two.');
+});
