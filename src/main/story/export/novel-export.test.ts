@@ -117,6 +117,10 @@ describe('exporting a novel', () => {
   it.each([
     ['“F**k,” he said. “Oh, s**t.”', '“F\\*\\*k,” he said. “Oh, s\\*\\*t.”'],
     ['<Ann> 5 < 6 *and* 7', '\\<Ann> 5 < 6 *and* 7'],
+    // Breaks between scenes. Markdown would take the first two for empty headings, and all text below the last for code.
+    ['#', '\\#'],
+    ['###', '\\###'],
+    ['~~~', '\\~~~'],
   ])('keeps the characters of %s in Markdown', async (line, written) => {
     const content = { type: 'doc' as const, content: [paragraph(text(line))] };
     db.update(scenesTable).set({ content }).run();

@@ -1,10 +1,10 @@
 import type { ExportBlock } from './blocks';
 
 /**
- * Characters of a text that Markdown would take for its own: the dash before a line of dialogue, which begins a list,
- * the asterisks in "f**k", and the brackets around the names in a chat.
+ * Characters of a text that Markdown would take for its own: the dash before a line of dialogue, which begins a list, the
+ * "#" or "~~~" of a scene break, the asterisks in "f**k", and the brackets around the names in a chat.
  */
-const markdownSigns = /^[-+*>#](?= )|\*(?<=\p{L}\*+)(?=\**\p{L})|<(?=[A-Za-z/])/gmu;
+const markdownSigns = /^(?:[-+*>]|#{1,6})(?= |$)|^~~~|\*(?<=\p{L}\*+)(?=\**\p{L})|<(?=[A-Za-z/])/gmu;
 
 const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   title: (text) => `# ${text}`,
