@@ -106,19 +106,25 @@ export class DetachedChats {
   async mergeChatToMain({ id, novelId }: ShownConversation) {
     const ask = () =>
       sendToWindow(this.windows.main, channels.chat.onMergeRequest, { conversationId: id, novelId });
+    // A new main window opens with the chat.
+    const openMain = () => this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
     const window = this.detached.get(id);
     if (window) {
       this.merging.add(id);
-      // A page that was loading has missed the request, and gets it again.
-      const giveUp = setTimeout(() => this.closeDetachedChatWindow(id).then(ask), LONGEST_MERGE_MS);
+      const giveUp = setTimeout(async () => {
+        // The main window may still be opening. The program ends when its last window closes.
+        await openMain();
+        await this.closeDetachedChatWindow(id);
+        // A page that was loading has missed the request, and gets it again.
+        ask();
+      }, LONGEST_MERGE_MS);
       window.onGone(() => {
         this.merging.delete(id);
         clearTimeout(giveUp);
       });
     }
-    // A new main window opens with the chat.
     if (this.windows.main) ask();
-    else await this.windows.createMainWindow(`/novels/${novelId}/manuscript?chat=${id}`);
+    else await openMain();
   }
 
   showChatTitle(chat: ShownConversation) {
