@@ -126,7 +126,8 @@ test.each([
       await page.evaluate(() => window.scrollBy(0, 500));
     }
     await rewriteButton('Discard').click();
-    await expect.poll(() => shown(sceneIds[0]!), patience).not.toContain('Draft');
+    // The model goes on behind the beat, and may have written there already.
+    await expect.poll(() => shown(sceneIds[0]!), patience).toContain(longNight.join('|'));
     await expect.poll(() => topOfLine(read)).toBeCloseTo(before, 0);
   },
 );
