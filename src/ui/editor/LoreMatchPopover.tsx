@@ -8,6 +8,7 @@ import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { richTextToPlainText } from '#shared/documents/index';
 import type { LoreEntry } from '#shared/records/lore';
 import { useTexts } from '../i18n/use-texts';
+import { isModifier } from '../kit/keys/input';
 import { useWindowListeners } from '../kit/window-events';
 import { loreEntryTypeIcon } from '../novel/entry-type-icon';
 import {
@@ -37,7 +38,7 @@ interface OpenLoreMatch extends LoreMatch {
   anchorRect: Rect | null;
 }
 
-/** Opens the card of a lore entry for a click on its name, and closes it with the next press elsewhere, or with Escape. */
+/** Opens the card of a lore entry for a click on its name, and closes it with the next key or the next press elsewhere. */
 export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
   const [match, setMatch] = useState<OpenLoreMatch | null>(null);
   const close = () => setMatch(null);
@@ -46,10 +47,10 @@ export function useLorePopover(loreEntries: readonly LoreEntryOfMatch[]) {
       const pressed = matchElementAt(target);
       if (!pressed || !match || !isSameMatch(readMatch(pressed), match)) close();
     },
-    // Escape closes only this card, and no dialog or panel around it.
-    keydown({ key }: KeyboardEvent) {
-      if (key === 'Escape') close();
-      return key === 'Escape';
+    // The card would cover the lines that the writer types. Escape closes only the card, and no dialog or panel around it.
+    keydown(event: KeyboardEvent) {
+      if (!isModifier(event)) close();
+      return event.key === 'Escape';
     },
   };
   useWindowListeners(listeners, { isOn: match !== null, capture: true });

@@ -1369,6 +1369,20 @@ describe('lore names', () => {
     await settle();
     expect(await card()).toBeNull();
   });
+
+  test('lose their card with the first letter, which stands behind the clicked name', async () => {
+    await open({ value: doc(paragraph('Ann rows')), loreEntries });
+    const { x, y, width, height } = (await (await page.$('.lore-match'))!.boundingBox())!;
+    await page.mouse.click(x + width - 2, y + height / 2);
+    const card = '[data-testid="lore-match-popover"]';
+    await page.waitForSelector(card);
+    await page.keyboard.down('Shift');
+    expect(await page.$(card)).not.toBeNull();
+    await page.keyboard.press('!');
+    await page.keyboard.up('Shift');
+    expect(await plainText()).toBe('Ann! rows');
+    expect(await page.$(card)).toBeNull();
+  });
 });
 
 describe('typography', () => {
