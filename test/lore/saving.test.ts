@@ -250,6 +250,31 @@ test('a reload right after naming a new entry does not create it twice', async (
   expect((await entries()).map(({ name }) => name)).toEqual(['Old Tom']);
 });
 
+test('a name, an alias and a text that are pasted into a new entry at once are saved in this order', async () => {
+  await openNovel();
+  await page.locator('[aria-label="Create new lore entry"]').click();
+  await choose('Character');
+  const text = '[role=dialog] .ProseMirror';
+  await page.waitForSelector(text);
+  for (const [place, words] of [
+    [field('Lore entry name'), 'Old Tom'],
+    [field('Aliases and nicknames'), 'Tommy'],
+    [text, 'He rows.'],
+  ] as const) {
+    await page.click(place);
+    await page.evaluate((pasted) => document.execCommand('insertText', false, pasted), words);
+  }
+  const stored = async () =>
+    (await entries()).map(({ name, aliases, description }) => [name, aliases, docToPlainText(description)]);
+  await eventually(async () => expect(await stored()).toEqual([['Old Tom', ['Tommy'], 'He rows.']]));
+  await page.waitForSelector('[data-saving-status=saved]');
+  expect(await page.$('::-p-text(Save failed)')).toBeNull();
+  await pressWithControl('z');
+  await eventually(async () => expect(await stored()).toEqual([['Old Tom', ['Tommy'], '']]));
+  await pressWithControl('z');
+  await eventually(async () => expect(await stored()).toEqual([['Old Tom', [], '']]));
+});
+
 test('text that another author adds to an open note is shown and kept', async () => {
   const { id } = await call<Note>('notes.create', { novelId, name: 'Ideas', content: paragraph('Boats.') });
   const shown = () => page.$eval('[role=dialog] .ProseMirror', (editor) => editor.textContent);

@@ -27,7 +27,8 @@ export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
 interface Draft {
   /** The entry, with the extra fields that lists show. */
   entry: LoreEntry & Pick<LoreEntryOutline, 'shownDetails'>;
-  isSent?: boolean;
+  /** Everything else on the page is saved after a creation has begun and before it is sent. */
+  creation?: 'begun' | 'sent';
 }
 
 /** New entries of this page. Each is stored when the writer fills in its first field. */
@@ -72,10 +73,13 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
   return useMemo(() => {
     const create = async (draft: Draft, change: EntryChange, { hasOwnSteps, edit }: SaveOptions) => {
       const entry = { ...draft.entry, ...shownIn(change), novelId };
-      draft.isSent = true;
+      draft.creation = 'begun';
       if (hasOwnSteps && !edit?.applied) undoActions?.beginCreation();
       try {
-        const request = () => bridge.loreEntries.create(inputOf(draft, novelId, change));
+        const request = () => {
+          draft.creation = 'sent';
+          return bridge.loreEntries.create(inputOf(draft, novelId, change));
+        };
         const show = withNew<LoreEntry>(entry);
         const creating = changeEntries(show, request, { hasOwnSteps }).then(({ data }) => data);
         await saved(creating);
@@ -84,7 +88,7 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
         return await creating;
       } catch (error) {
         // The next attempt of the field creates the entry again.
-        draft.isSent = false;
+        draft.creation = undefined;
         throw error;
       }
     };
@@ -102,7 +106,9 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
         options: SaveOptions = { __undoGroupId: crypto.randomUUID() },
       ): Promise<LoreEntry> {
         const draft = drafts.get(id);
-        if (draft && !draft.isSent) return create(draft, change, options);
+        if (draft && !draft.creation) return create(draft, change, options);
+        // The other fields of the new entry must come after its creation, which is sent at once.
+        if (draft?.creation === 'begun') await undefined;
         const { hasOwnSteps, ...textSave } = options;
         const show = withFields<LoreEntry>(id, shownIn(change));
         const updating = changeEntries(show, () => update({ ...change, ...textSave }), { hasOwnSteps });
@@ -112,7 +118,7 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
       /** The request that would save the change. The program sends it if the page closes or crashes before. */
       unsent(change: EntryChange, options: TextSave): UnsentRequest {
         const draft = drafts.get(id);
-        return draft && !draft.isSent
+        return draft && !draft.creation
           ? requestOf(loreEntries.create, inputOf(draft, novelId, change))
           : requestOf(loreEntries.update, id, { ...change, ...options });
       },
