@@ -537,6 +537,26 @@ test('Discard keeps what another author has changed in the passage while its rew
   await expect.poll(() => stored(scene), patience).toBe(expected);
 });
 
+test('what another author corrects in a passage stays when its rewrite is discarded, and the writer has typed below it', async () => {
+  const scene = await open(paragraph('It was late and cold.', 'a'), paragraph('Morning', 'b'));
+  await selectCold(scene);
+  await rewriteSelection();
+  await rewriteButton('Apply').wait();
+  const { content } = await call<Scene>('scenes.getOne', scene);
+  await putCaretAfter(scene, 'Morning');
+  await page.keyboard.type('!');
+  await call('scenes.update', scene, {
+    content: JSON.parse(JSON.stringify(content).replace('cold', 'dark')),
+  });
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+  const expected = 'It was late and dark.|Morning!';
+  await expect.poll(() => stored(scene), patience).toBe(expected);
+  await rewriteButton('Discard').click();
+  await expect.poll(() => shown(scene), patience).toBe(expected);
+  await page.keyboard.type('!');
+  await expect.poll(() => stored(scene), patience).toBe(`${expected}!`);
+});
+
 test('a rewrite at the bottom of the window is not covered by its buttons', async () => {
   const scene = await openLongScene();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));

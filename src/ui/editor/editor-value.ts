@@ -95,11 +95,12 @@ export function mergeChanges(
     isWhole = threeWayMerge(text, readFor(editor, known), readFor(editor, incoming));
   };
   const tr = externalChange(view.state, merge, isUndo);
-  if (!tr.docChanged) return isWhole;
-  putAside(editor);
+  if (tr.docChanged) putAside(editor);
   view.dispatch(tr);
+  // The changed passage may be one in whose place a model's text waits. The page shows nothing new, but has another text to save.
+  if (!tr.docChanged) editor.emit('update', { editor, transaction: tr, appendedTransactions: [] });
   // The old steps would lead to texts that nobody has written.
-  if (!returnSteps(editor)) forgetHistory(editor);
+  else if (!returnSteps(editor)) forgetHistory(editor);
   return isWhole;
 }
 
