@@ -65,9 +65,12 @@ function formattedWords(
   doc: Node,
   { from, to, replacement }: ReturnType<typeof widenGrammarReplacementRange>,
 ): Node[] {
-  const found = [...doc.textBetween(from, to, null, '\n').matchAll(wordsAndSigns)];
+  const words = doc.textBetween(from, to, null, '\n').matchAll(wordsAndSigns);
+  const found = Array.from(words, ({ 0: word, index }) => ({ word, marks: doc.nodeAt(from + index)!.marks }));
+  const newMarks = found[0]!.marks;
   return Array.from(replacement.matchAll(wordsAndSigns), ([word]) => {
-    const { index } = found.find(([old]) => old === word) ?? found[0]!;
-    return doc.type.schema.text(word, doc.nodeAt(from + index)!.marks);
+    // A word may stand there twice, in two formats.
+    const same = found.findIndex((old) => old.word === word);
+    return doc.type.schema.text(word, same < 0 ? newMarks : found.splice(same, 1)[0]!.marks);
   });
 }
