@@ -410,7 +410,7 @@ test('ignored findings and learnt words are not marked again after a restart', a
   await untilMarked('teh');
 });
 
-test('mistakes in summaries are marked without any click', async () => {
+test('mistakes in summaries are marked without any click, and one click on a suggestion corrects them', async () => {
   const { novelId, ids } = await writeNovel(paragraph('The fog lifts.'));
   await program.call('scenes.update', ids[0], { summary: 'She finds nothng.' });
   await program.page.mouse.move(0, 0);
@@ -419,6 +419,12 @@ test('mistakes in summaries are marked without any click', async () => {
   await untilMarked('nothng');
   await program.go(`/novels/${novelId}/storyboard`);
   await untilMarked('nothng');
+  await program.page.locator('.spellcheck-misspelled').click();
+  await program.page.locator(inCard('suggestion')).click();
+  await eventually(async () => {
+    const { data } = (await program.call('scenes.getOne', ids[0])) as { data: Scene };
+    expect(data.summary).toBe('She finds nothing.');
+  });
 });
 
 test('a new name in the lore is no mistake in summaries, until its entry is deleted', async () => {

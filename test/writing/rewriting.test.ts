@@ -557,6 +557,33 @@ test('what another author corrects in a passage stays when its rewrite is discar
   await expect.poll(() => stored(scene), patience).toBe(`${expected}!`);
 });
 
+test.each([
+  ['behind', 'quickly by the'],
+  ['before', 'walked by'],
+])(
+  "a correction of a word that stands twice keeps the writer's %s a rewrite when that is discarded",
+  async (_, text) => {
+    const before = 'He walked slowly along the river.';
+    const scene = await open(paragraph(before, 'a'));
+    const spellcheckSettings = { grammarCheckEnabled: true };
+    await call('novelPreferences.save', { novelId: await openNovelId(), spellcheckSettings });
+    models.setting.play = () => ({ text });
+    onTestFinished(() => void Object.assign(models.setting, quickly));
+    await putCaretAfter(scene, 'He walked ');
+    await page.keyboard.down('Shift');
+    for (const _ of 'slowly along') await page.keyboard.press('ArrowRight');
+    await page.keyboard.up('Shift');
+    await rewriteSelection();
+    await rewriteButton('Apply').wait();
+    await page.locator('.grammar-check-finding').click();
+    await page.locator('[data-testid=writing-check-suggestion]').click();
+    const corrected = `He walked ${text.replace(/walked | the/, '')} the river.`;
+    await expect.poll(() => shown(scene), patience).toBe(corrected);
+    await rewriteButton('Discard').click();
+    await expect.poll(() => shown(scene), patience).toBe(before);
+  },
+);
+
 test('a rewrite at the bottom of the window is not covered by its buttons', async () => {
   const scene = await openLongScene();
   await page.$eval(`${textIn(scene)} > :nth-child(20)`, (line) => line.scrollIntoView({ block: 'end' }));

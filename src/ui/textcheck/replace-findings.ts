@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
-import type { Node } from '@tiptap/pm/model';
-import { Selection } from '@tiptap/pm/state';
+import type { Fragment, Node } from '@tiptap/pm/model';
+import { Selection, type Transaction } from '@tiptap/pm/state';
 import type { DocumentRange } from '../editor/transactions';
 import { textAfter, textBefore } from './writing-check-items';
 
@@ -49,13 +49,34 @@ export function replaceFindings({ view }: Editor, changes: readonly Change[]) {
     const isReplaced = end <= from;
     if (isReplaced) continue;
     const range = widenGrammarReplacementRange(tr.doc, from, end, text);
+    const found = tr.doc.slice(range.from, range.to).content;
     tr.replaceWith(range.from, range.to, formattedWords(tr.doc, range));
+    keepOwnWords(tr, range.from, range.from + range.replacement.length, found);
   }
   const [first] = changes;
   // F7 has selected a finding. The next letter must not replace it.
   const caret = changes.length === 1 ? tr.mapping.map(first!.to) : tr.selection.to;
   tr.setSelection(Selection.near(tr.doc.resolve(caret), -1));
   view.dispatch(tr);
+}
+
+/**
+ * The writer's words at the edge of a finding stay theirs if the rest of it is a model's. Of "the the" in "by the the river", the
+ * model's "the" goes, with its space. Otherwise the writer's would be gone when they discard the model's text.
+ */
+function keepOwnWords(tr: Transaction, from: number, to: number, { firstChild, lastChild }: Fragment) {
+  const marks = [...firstChild!.marks, ...lastChild!.marks];
+  const ofModel = marks.find(({ type }) => type.name === 'aiInteraction');
+  if (!ofModel) return;
+  const edges = [
+    { words: firstChild!, start: from },
+    { words: lastChild!, start: to - lastChild!.nodeSize },
+  ];
+  for (const { words, start } of edges) {
+    const end = start + words.nodeSize;
+    const isOwn = !ofModel.isInSet(words.marks);
+    if (isOwn && tr.doc.textBetween(start, end) === words.text) tr.removeMark(start, end, ofModel);
+  }
 }
 
 const wordsAndSigns = /[\p{L}\p{M}\p{N}'’]+|./gsu;
