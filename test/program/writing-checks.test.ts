@@ -188,12 +188,19 @@ describe('corrections', () => {
 test('a finding in a folded section is shown when the writer steps to it', async () => {
   const attrs = { collapsed: true };
   const section = { type: 'collapsible', attrs, content: paragraph('A wierd rain fell.').content };
-  const { ids } = await writeNovel({ type: 'doc', content: [section] });
+  const lines = Array.from({ length: 30 }, (_, index) => paragraph(`Night ${index}.`).content![0]!);
+  const { ids } = await writeNovel({ type: 'doc', content: [...lines, section, ...lines] });
+  const { page } = program;
+  await page.$eval(`${textIn(ids[0]!)} > :nth-child(31)`, (folded) =>
+    folded.scrollIntoView({ block: 'center' }),
+  );
   await untilMarked('wierd');
-  await program.page.focus(textIn(ids[0]!));
+  await page.click(`${textIn(ids[0]!)} > :nth-child(28)`);
+  const place = await page.evaluate(() => scrollY);
   await press('F7');
-  await program.page.waitForSelector(inCard('text'));
-  expect(await program.page.evaluate(() => getSelection()!.toString())).toBe('wierd');
+  await page.waitForSelector(inCard('text'));
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('wierd');
+  expect(await page.evaluate(() => scrollY)).toBe(place);
 });
 
 test.each(['mouse', 'keyboard'])(

@@ -60,14 +60,15 @@ function foldedDepth(position: ResolvedPos): number {
   return 0;
 }
 
-/** Opens the folded blocks around a position, so that the writer sees it. */
-export function unfold(view: EditorView, position: number) {
+/** Opens the folded blocks around a position, so that the writer sees it. Returns whether there were any. */
+export function unfold(view: EditorView, position: number): boolean {
   const { doc, tr } = view.state;
   const resolved = doc.resolve(position);
   for (let depth = 1; depth <= resolved.depth; depth++) {
     if (resolved.node(depth).attrs.collapsed) tr.setNodeAttribute(resolved.before(depth), 'collapsed', false);
   }
   if (tr.docChanged) view.dispatch(tr);
+  return tr.docChanged;
 }
 
 /** Whether an end of the selected text, or the caret, is in a folded block. */

@@ -1,5 +1,6 @@
 import { type EditorState, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
+import { flushSync } from 'react-dom';
 import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
 import { heightOfBars } from '../kit/bars/height-of-bars';
@@ -70,11 +71,20 @@ function findLatest(focused: TextChecker | undefined): Place | undefined {
   return isThere ? latest : undefined;
 }
 
-/** Selects a finding, so that the writer can type over it, and opens its card. */
-function openFinding({ checker, item }: Place) {
-  const { view } = checker.editor;
+/** Shows a finding, if necessary in a section that was folded. */
+function openFinding(place: Place) {
   openCard.set(null);
-  unfold(view, item.from);
+  if (!unfold(place.checker.editor.view, place.item.from)) return selectFinding(place);
+  // React draws the open section a moment later. Until then, the words in it have no place on the page.
+  queueMicrotask(() => {
+    flushSync(() => {});
+    selectFinding(place);
+  });
+}
+
+/** Selects a finding, so that the writer can type over it, and opens its card. */
+function selectFinding({ checker, item }: Place) {
+  const { view } = checker.editor;
   const { tr, doc } = view.state;
   view.dispatch(markQuietSelection(tr.setSelection(TextSelection.create(doc, item.from, item.to))));
   view.focus();
