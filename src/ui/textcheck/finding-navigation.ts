@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
 import { heightOfBars } from '../kit/bars/height-of-bars';
-import { scrollToMiddle } from '../novel/keep-in-place';
+import { keepInPlace, scrollToMiddle } from '../novel/keep-in-place';
 import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
 import {
@@ -90,7 +90,17 @@ function selectFinding({ checker, item }: Place) {
   view.focus();
   const rect = () => rectOf(view, item);
   if (!isInSight(rect())) scrollToMiddle(view.dom, rect);
+  else if (isSceneText(checker)) keepSelectionInPlace(view);
   openCard.set({ checker, item, isSelected: true });
+}
+
+/** Keeps the selected words where they are on the screen while others change the text around them. */
+function keepSelectionInPlace(view: EditorView) {
+  const top = () => rectOf(view, view.state.selection).top;
+  const before = top();
+  // The words may be replaced too, or leave the page with their scene.
+  const isThere = () => !view.isDestroyed && !view.state.selection.empty;
+  keepInPlace(() => (isThere() ? top() - before : 0));
 }
 
 /** Opens the finding at the caret, or else the next one. */
