@@ -1,13 +1,16 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { longNight, openNovel, paragraphs } from '../manuscript/novel';
+import { longNight, openNovel, paragraphs, pressWithControl } from '../manuscript/novel';
 import {
   call,
   models,
   openNovelId,
   page,
+  patience,
   quickly,
   rewriteButton,
+  rewriteScene,
   rewriteSelection,
+  shown,
   startOnce,
   textIn,
 } from './scene';
@@ -27,6 +30,47 @@ function thinkFirst() {
     models.setting.pace = 2;
   };
 }
+
+/** Waits until a button shows that. It moves the text below. */
+const hasBegunToThink = () => page.locator('.scene button::-p-text(Thinking)').wait();
+
+test.each([10, 60])(
+  'a writer who has read on until the last line is %i pixels above the toolbar stays there when the scene is rewritten',
+  async (distance) => {
+    const { sceneIds } = await openNovel(paragraphs(...longNight, ...longNight), paragraphs(...longNight));
+    const [above, next] = sceneIds.map(textIn);
+    const goOn = thinkFirst();
+    await rewriteScene();
+    await hasBegunToThink();
+    const bars = await page.$eval(
+      '[data-tamberlyn-context-bar]',
+      (bar) => bar.getBoundingClientRect().bottom,
+    );
+    const height = await page.$eval(`${above} > :last-child`, (line) => line.getBoundingClientRect().height);
+    await scrollTo(`${above} > :last-child`, bars - height - distance);
+    const before = await topOf(`${next} > :first-child`);
+    goOn();
+    await expect.poll(() => shown(sceneIds[0]!), patience).toMatch(/^New: .*New: Line 9/);
+    await expect.poll(() => topOf(`${next} > :first-child`)).toBeCloseTo(before, -1);
+  },
+);
+
+test('a text that ends with a space is rewritten as a whole, and the page shows the new one from its start', async () => {
+  const texts = [paragraphs(...longNight, 'The end. '), paragraphs(...longNight)];
+  const { sceneIds } = await openNovel(...texts);
+  const text = textIn(sceneIds[0]!);
+  const goOn = thinkFirst();
+  await scrollTo(`${text} > :last-child`, 500);
+  await page.click(`${text} > :last-child`);
+  await pressWithControl(page, 'a');
+  await rewriteSelection();
+  goOn();
+  for (const line of ['New: Line 1', 'New: Line 30']) {
+    await expect.poll(() => shown(sceneIds[0]!), patience).toContain(line);
+    expect(await topOf(`${text} > :first-child`)).toBeGreaterThan(100);
+    expect(await topOf(`${text} > :first-child`)).toBeLessThan(800);
+  }
+});
 
 test('a finding to which the writer has stepped stays in its place while a model writes above it', async () => {
   const { sceneIds } = await openNovel(paragraphs(...longNight.with(20, 'A wierd rain fell.')));

@@ -37,6 +37,16 @@ export const manuscriptSx: SxProps<Theme> = ({ palette, typography }) => ({
   '.scene-text, .scene-text > div, .scene-text > div > :last-child, .scene-text .ProseMirror': {
     flexGrow: 1,
   },
+  // The browser keeps the first element in view where it is, but never a sticky one, such as the panel of a rewriting. When only
+  // the end of a scene is in view, without a line of its text, it keeps one of these, and thereby what follows.
+  '.scene-text .ProseMirror::after': {
+    content: '""',
+    position: 'absolute',
+    bottom: 0,
+    width: '1px',
+    height: '1px',
+  },
+  '.scene .main-column::after': { content: '""', height: '1px', mt: '-1px' },
   '.scene-subtitle': {
     display: 'block',
     width: '100%',

@@ -9,7 +9,8 @@ import { findLine, keepLine, type Line, positionAtHeight } from './text-line';
 
 /** Whether a range holds all lines of a scene in the window, and the scene begins above them. */
 function holdsLinesInView(editor: Editor, from: number, to: number) {
-  const { top, bottom } = editor.view.dom.getBoundingClientRect();
+  const { top } = editor.view.dom.getBoundingClientRect();
+  const { bottom } = editor.view.dom.lastElementChild!.getBoundingClientRect();
   const bars = heightOfBars();
   if (top > bars || bottom < bars) return false;
   return from <= positionAtHeight(editor, bars) && to >= positionAtHeight(editor, window.innerHeight);
@@ -23,9 +24,16 @@ function holdsLinesInView(editor: Editor, from: number, to: number) {
 export function useReplacedText(sceneId: string, editor: Editor | null) {
   /** The replaced documents, with the writer's line in each. After "Retry" there are several. */
   const replaced = useRef<{ doc: Node; line: Line }[]>([]);
+  /** The line of this scene that the page keeps. It moves with the text around it. */
+  const kept = useRef<Line>({});
+  const keepPosition = (position: number, offset?: number) => {
+    kept.current = { sceneId, position, offset };
+    keepLine(kept.current);
+  };
   useEditorEvent(editor, 'beforeTransaction', ({ editor, transaction }) => {
+    const { before, doc, mapping } = transaction;
+    kept.current.position = mapping.map(kept.current.position ?? 0);
     if (!transaction.docChanged || transaction.getMeta('addToHistory') !== false) return;
-    const { before, doc } = transaction;
     const from = before.content.findDiffStart(doc.content);
     if (from === null) return;
     const { a: to, b: newEnd } = before.content.findDiffEnd(doc.content)!;
@@ -38,14 +46,13 @@ export function useReplacedText(sceneId: string, editor: Editor | null) {
     // Each document returns only once.
     if (former) replaced.current.length = replaced.current.indexOf(former);
     else if (isReplaced) replaced.current.push({ doc: before, line });
+    const topOfWindow = window.scrollY + heightOfBars();
     editor.once('transaction', () => {
-      if (!isReplaced) keepLine(line);
+      if (line.sceneId !== sceneId) keepLine(line);
+      else if (!isReplaced) keepPosition(mapping.map(line.position!), line.offset);
       else if (former) keepLine(former.line);
-      else if (editor.view.coordsAtPos(newEnd, -1).bottom < heightOfBars()) {
-        const { nodeAfter, parent } = doc.resolve(from);
-        const blockId = nodeAfter?.attrs.id ?? parent.attrs.id;
-        keepLine({ sceneId, position: from, blockId, offset: spaceAbove });
-      }
+      else if (editor.view.coordsAtPos(newEnd, -1).bottom + window.scrollY < topOfWindow)
+        keepPosition(from, spaceAbove);
     });
   });
 }

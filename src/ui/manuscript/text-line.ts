@@ -88,7 +88,8 @@ export function findLine(): Line | undefined {
 
 /** The start of the line at a height of the window, or of the text's first or last line if that is nearest. */
 export function positionAtHeight({ view }: Editor, height: number): number {
-  const { left, top, bottom } = view.dom.getBoundingClientRect();
+  const { left, top } = view.dom.getBoundingClientRect();
+  const { bottom } = view.dom.lastElementChild!.getBoundingClientRect();
   const start = { left: left + 1, top: Math.min(Math.max(top, height) + 1, bottom - 1) };
   return view.posAtCoords(start)?.pos ?? 0;
 }
