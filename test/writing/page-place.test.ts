@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { longNight, openNovel, paragraphs, pressWithControl } from '../manuscript/novel';
 import {
+  beat,
   call,
+  generate,
   models,
   openNovelId,
   page,
@@ -33,6 +35,32 @@ function thinkFirst() {
 
 /** Waits until a button shows that. It moves the text below. */
 const hasBegunToThink = () => page.locator('.scene button::-p-text(Thinking)').wait();
+
+test.each([
+  ['below a beat that is written', 'beat', 3],
+  ['below a paragraph that is rewritten', 'rewriting', 8],
+])('the line in which the writer goes on stays in its place %s', async (_, kind, distance) => {
+  const lines = paragraphs(...longNight).content!;
+  const content = kind === 'beat' ? lines.with(14, beat('middle')) : lines;
+  const { sceneIds } = await openNovel({ type: 'doc', content });
+  const line = (number: number) => `${textIn(sceneIds[0]!)} > :nth-child(${number})`;
+  const goOn = thinkFirst();
+  await scrollTo(line(15), 300);
+  if (kind === 'beat') await generate();
+  else {
+    await page.click(line(15), { count: 3 });
+    await rewriteSelection();
+  }
+  await hasBegunToThink();
+  const here = `[data-id="${lines[14 + distance]!.attrs!.id}"]`;
+  await page.click(here);
+  await page.keyboard.type('Here. ');
+  const before = await topOf(here);
+  goOn();
+  await page.locator('.scene button::-p-text(Apply)').wait();
+  expect(await shown(sceneIds[0]!)).toContain('New: Line 39');
+  await expect.poll(() => topOf(here)).toBeCloseTo(before, -1);
+});
 
 test.each([10, 60])(
   'a writer who has read on until the last line is %i pixels above the toolbar stays there when the scene is rewritten',

@@ -4,8 +4,9 @@ import { useRef } from 'react';
 import { isByModel } from '../editor/pending-text-plugin';
 import { useEditorEvent } from '../editor/transactions';
 import { heightOfBars } from '../kit/bars/height-of-bars';
+import { isAtNewLine } from '../novel/keep-in-place';
 import { spaceAbove } from './line-in-address';
-import { findLine, keepLine, type Line, positionAtHeight } from './text-line';
+import { findCaretLine, findLine, keepLine, type Line, positionAtHeight } from './text-line';
 
 /** Whether a range holds all lines of a scene in the window, and the scene begins above them. */
 function holdsLinesInView(editor: Editor, from: number, to: number) {
@@ -17,9 +18,11 @@ function holdsLinesInView(editor: Editor, from: number, to: number) {
 }
 
 /**
- * Keeps the page with the writer when another author replaces all lines of a scene in the window. The browser has none left
- * that it could keep in place, and may show what follows. A writer whose line was replaced sees the new text, and is back at
- * that line when they discard it. One who has gone on elsewhere stays there.
+ * Keeps the page with the writer while other authors change a scene, in two cases in which the browser would not:
+ *
+ * - All lines in the window are replaced, so that the browser has none left that it could keep in place. A writer whose line was
+ *   replaced sees the new text, and is back at that line when they discard it. One who has gone on elsewhere stays there.
+ * - A model writes above the line with the caret. The browser keeps the line at the top, and the writer's own would sink.
  */
 export function useReplacedText(sceneId: string, editor: Editor | null) {
   /** The replaced documents, with the writer's line in each. After "Retry" there are several. */
@@ -40,9 +43,13 @@ export function useReplacedText(sceneId: string, editor: Editor | null) {
     // An undo brings a former text back too, and leads to the place of its own change.
     if (!isByModel(transaction)) replaced.current = [];
     const former = replaced.current.findLast((each) => each.doc.eq(doc));
-    const line = former || holdsLinesInView(editor, from, to) ? findLine() : undefined;
+    const isWindowReplaced = former !== undefined || holdsLinesInView(editor, from, to);
+    const isWriterBeside = isByModel(transaction) && isAtNewLine();
+    const line = isWindowReplaced ? findLine() : isWriterBeside ? findCaretLine() : undefined;
     if (!line) return;
     const isReplaced = line.sceneId === sceneId && from <= line.position! && line.position! <= to;
+    // A caret at the end of the growing text goes along with it.
+    if (isReplaced && !isWindowReplaced) return;
     // Each document returns only once.
     if (former) replaced.current.length = replaced.current.indexOf(former);
     else if (isReplaced) replaced.current.push({ doc: before, line });

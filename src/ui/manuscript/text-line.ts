@@ -65,16 +65,19 @@ export function edgesOf({ view }: Editor, position: number): Edges {
 
 export const isInSight = ({ top, bottom }: Edges) => top >= heightOfBars() && bottom <= window.innerHeight;
 
-/**
- * The line with the caret, or the line at the top if the writer has scrolled away from the caret. Undefined while the
- * scene there has no editor.
- */
-export function findLine(): Line | undefined {
+/** The line with the caret, unless the writer has scrolled away from it. */
+export function findCaretLine(): Line | undefined {
   const caret = getTrackedCaret();
   // A caret in a distant scene is not measured, because the browser has not laid out its text.
   const isNear = caret && distanceFromScreen(caret.editor.view.dom) === 0;
-  if (isNear && isInSight(edgesOf(caret.editor, caret.from)))
-    return lineAt(caret.sceneId, caret.editor, caret.from);
+  if (!isNear || !isInSight(edgesOf(caret.editor, caret.from))) return undefined;
+  return lineAt(caret.sceneId, caret.editor, caret.from);
+}
+
+/** The line with the caret, or else the line at the top. Undefined while the scene there has no editor. */
+export function findLine(): Line | undefined {
+  const caretLine = findCaretLine();
+  if (caretLine) return caretLine;
   const bars = heightOfBars();
   const scene = [...document.querySelectorAll<HTMLElement>('.scene')].find(
     (each) => distanceFromScreen(each) === 0 && each.getBoundingClientRect().bottom > bars,

@@ -50,16 +50,21 @@ export function scrollBack() {
 /** Clicks and keys in the bars, menus and dialogs may change the layout of the text, but not the place. */
 const aroundText = 'header, [data-tamberlyn-context-bar], .MuiModal-root';
 
-for (const move of ['keydown', 'pointerdown'])
+/** Whether the writer's last move was a click or a key in the text of a scene. After a press on a button they may only read. */
+let isInText = false;
+
+for (const move of ['keydown', 'pointerdown', 'wheel'])
   globalThis.window?.addEventListener(
     move,
-    ({ target }) => {
-      if (!(target instanceof Element && target.closest(aroundText))) release();
+    ({ type, target }) => {
+      const isWheel = type === 'wheel';
+      const isWithin = (part: string) => target instanceof Element && target.closest(part) !== null;
+      isInText = !isWheel && isWithin('.scene-text') && (target as HTMLElement).isContentEditable;
+      // The wheel scrolls the page even over the bars.
+      if (isWheel || !isWithin(aroundText)) release();
     },
     { capture: true, passive: true },
   );
-// The wheel scrolls the page even over the bars.
-globalThis.window?.addEventListener('wheel', release, { capture: true, passive: true });
 globalThis.window?.addEventListener('scroll', () => {
   // The browser itself also scrolls when the height of the page changes. `scrollBack` is called right after that.
   if (held?.scrollTop !== window.scrollY && held?.pageHeight === document.body.scrollHeight) release();
@@ -76,6 +81,9 @@ export function keepInPlace(distanceTo: () => number): () => void {
   requestAnimationFrame(scrollBack);
   return release;
 }
+
+/** Whether the writer has gone to a line of a scene that the page does not keep yet. */
+export const isAtNewLine = () => isInText && !held;
 
 /** The distance from which the page jumps instead of scrolling smoothly, in heights of the window. */
 const longWay = 2;
