@@ -39,6 +39,7 @@ const hasBegunToThink = () => page.locator('.scene button::-p-text(Thinking)').w
 test.each([
   ['below a beat that is written', 'beat', 3],
   ['below a paragraph that is rewritten', 'rewriting', 8],
+  ['above a paragraph that is rewritten', 'rewriting', -3],
 ])('the line in which the writer goes on stays in its place %s', async (_, kind, distance) => {
   const lines = paragraphs(...longNight).content!;
   const content = kind === 'beat' ? lines.with(14, beat('middle')) : lines;

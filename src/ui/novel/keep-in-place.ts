@@ -85,6 +85,9 @@ export function keepInPlace(distanceTo: () => number): () => void {
 /** Whether the writer has gone to a line of a scene that the page does not keep yet. */
 export const isAtNewLine = () => isInText && !held;
 
+/** Whether the writer is at a place from which the page must not scroll away. */
+export const mustStay = () => isInText || held !== undefined;
+
 /** The distance from which the page jumps instead of scrolling smoothly, in heights of the window. */
 const longWay = 2;
 

@@ -4,7 +4,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { heightOfBars } from '../../kit/bars/height-of-bars';
 import { messageOf } from '../../kit/errors';
 import { Reasoning } from '../../models/Reasoning';
-import { release } from '../../novel/keep-in-place';
+import { mustStay } from '../../novel/keep-in-place';
 import { BeatStatusChip } from '../beats/BeatStatusChip';
 import { GenerationControls } from '../GenerationControls';
 import { runAt, useRun } from '../runs';
@@ -14,9 +14,10 @@ import type { Rewriting } from './use-rewriting';
 
 /**
  * Scrolls the page when the panel covers the end of the text, so that the writer can read it. Text outside of the
- * window does not move.
+ * window does not move, and neither does the line of a writer who has gone on elsewhere.
  */
 function scrollTextClear(panel: HTMLElement, callId?: string) {
+  if (mustStay()) return;
   // The writer may be about to press a button in the scene, which would slip away from under the pointer.
   const hovered = document.querySelector('.scene :is(button, a):hover');
   if (hovered && !panel.contains(hovered)) return;
@@ -29,8 +30,6 @@ function scrollTextClear(panel: HTMLElement, callId?: string) {
   const isInView = heightAbove > 0 && top < window.innerHeight;
   // The first line of the text must not leave the window.
   if (!isInView || coveredHeight <= 0) return;
-  // The page may be keeping the first line in place, to which it would return.
-  release();
   window.scrollBy(0, Math.min(coveredHeight + MARGIN_PX, heightAbove - MARGIN_PX));
 }
 
