@@ -6,14 +6,13 @@ import { useEditorEvent } from '../editor/transactions';
 import { heightOfBars } from '../kit/bars/height-of-bars';
 import { isAtNewLine } from '../novel/keep-in-place';
 import { spaceAbove } from './line-in-address';
-import { findCaretLine, findLine, keepLine, type Line, positionAtHeight } from './text-line';
+import { bottomOfText, findCaretLine, findLine, keepLine, type Line, positionAtHeight } from './text-line';
 
 /** Whether a range holds all lines of a scene in the window, and the scene begins above them. */
 function holdsLinesInView(editor: Editor, from: number, to: number) {
   const { top } = editor.view.dom.getBoundingClientRect();
-  const { bottom } = editor.view.dom.lastElementChild!.getBoundingClientRect();
   const bars = heightOfBars();
-  if (top > bars || bottom < bars) return false;
+  if (top > bars || bottomOfText(editor) < bars) return false;
   return from <= positionAtHeight(editor, bars) && to >= positionAtHeight(editor, window.innerHeight);
 }
 
@@ -53,6 +52,7 @@ export function useReplacedText(sceneId: string, editor: Editor | null) {
     // Each document returns only once.
     if (former) replaced.current.length = replaced.current.indexOf(former);
     else if (isReplaced) replaced.current.push({ doc: before, line });
+    // Measured before the change, since the browser may then scroll to the end of the new text.
     const topOfWindow = window.scrollY + heightOfBars();
     editor.once('transaction', () => {
       if (line.sceneId !== sceneId) keepLine(line);

@@ -89,11 +89,14 @@ export function findLine(): Line | undefined {
   return lineAt(sceneId, editor, Selection.near(position).head);
 }
 
+/** The lower edge of the last line. There is empty room below it in the editor, and more if the outline of the scene is long. */
+export const bottomOfText = ({ view }: Pick<Editor, 'view'>): number =>
+  view.dom.lastElementChild!.getBoundingClientRect().bottom;
+
 /** The start of the line at a height of the window, or of the text's first or last line if that is nearest. */
 export function positionAtHeight({ view }: Editor, height: number): number {
   const { left, top } = view.dom.getBoundingClientRect();
-  const { bottom } = view.dom.lastElementChild!.getBoundingClientRect();
-  const start = { left: left + 1, top: Math.min(Math.max(top, height) + 1, bottom - 1) };
+  const start = { left: left + 1, top: Math.min(Math.max(top, height) + 1, bottomOfText({ view }) - 1) };
   return view.posAtCoords(start)?.pos ?? 0;
 }
 
