@@ -57,7 +57,8 @@ import { changedRanges, type DocumentRange, markPassiveUiSync, readCaret } from 
  *    words were all deleted is still known here, and returns with them when the writer undoes that.
  * 2. Each text keeps the content that it has replaced. So the document can be read without it at any time, for example to
  *    save it, and another author's changes can be made there.
- * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one.
+ * 3. What a model writes is no step of the editor's undo history. What the writer types in it is one. The undo key takes back a
+ *    waiting text as a whole with `takeBackText`, and redo brings it again.
  * 4. The writer's first change in a text accepts it, as it was before that change. What the model adds from then on is the
  *    rest of the text. It waits behind the accepted words, until the writer changes it too, the model ends or a minute has
  *    passed.

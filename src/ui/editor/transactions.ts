@@ -20,7 +20,7 @@ declare module '@tiptap/core' {
     /** Sent before the program undoes a change of the text. A listener that adds a newer step to undo calls `addStep`. */
     beforeUndo: { editor: Editor; entry: UndoHistoryEntry; addStep: () => void };
     /** Sent when a model begins a text in the editor, and again when its first words come. */
-    await: { editor: Editor; text: WaitingText };
+    awaitDecision: { editor: Editor; text: WaitingText };
     /** Sent when a text no longer waits for the writer's decision. */
     decide: { editor: Editor; text: WaitingText };
     /** Sent when the undo history of the editor is put aside, before others change the text. */

@@ -161,7 +161,7 @@ export class TextRun implements WaitingText {
       // A page that closes or loads again does not take its editors away first.
       window.addEventListener('beforeunload', this.acceptRest);
       if (!this.earlier) this.awaitAt(place);
-      editor.emit('await', { editor, text: this });
+      editor.emit('awaitDecision', { editor, text: this });
     }
     this.stopModel = options.ask(this.callId, {
       onData: ({ text }) => {
@@ -415,7 +415,7 @@ export class TextRun implements WaitingText {
       if (!showText(editor, callId, this.options.read(text), isSaveDue)) return this.hide();
       // A text in place of one that the writer has changed becomes a step of the story before they undo it.
       if (isFirst && isAnyVersionAccepted(editor.state, callId)) this.endWaiting();
-      else if (isFirst) editor.emit('await', { editor, text: this });
+      else if (isFirst) editor.emit('awaitDecision', { editor, text: this });
       if (now - this.acceptedAt >= REST_INTERVAL_MS) this.acceptRest();
       this.set({ words: this.countWords() });
     }

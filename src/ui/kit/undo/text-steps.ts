@@ -65,17 +65,17 @@ export class TextSteps {
     editor.on('forget', forget);
     editor.on('putAside', ({ history }) => this.putAside.set(history, this.stepsOf(editor)));
     editor.on('returnSteps', ({ history }) => this.replaceSteps(editor, this.putAside.get(history)!));
-    editor.on('await', ({ text }) => {
-      this.removeText(text);
+    editor.on('awaitDecision', ({ text }) => {
+      this.removeSteps((step) => step.text === text);
       const last = this.newest('undo');
       if (last) endStep(last);
       this.add('undo', { editor, text });
       this.onChange();
     });
-    editor.on('decide', ({ text }) => this.removeText(text));
+    editor.on('decide', ({ text }) => this.removeSteps((step) => step.text === text));
     editor.on('destroy', () => {
       this.editors.delete(editor);
-      for (const { text } of this.steps.undo.concat(this.steps.redo)) if (text) this.removeText(text);
+      this.removeSteps((step) => step.editor === editor);
       forget();
     });
   };
@@ -85,9 +85,9 @@ export class TextSteps {
     this.steps[direction].push({ ...step, order: this.stepCount, request: lastRequest() });
   }
 
-  private removeText(text: WaitingText) {
+  private removeSteps(isMeant: (step: TextStep) => boolean) {
     for (const direction of ['undo', 'redo'] as const)
-      this.steps[direction] = this.steps[direction].filter((step) => step.text !== text);
+      this.steps[direction] = this.steps[direction].filter((step) => !isMeant(step));
     this.onChange();
   }
 
@@ -98,10 +98,9 @@ export class TextSteps {
   }
 
   private replaceSteps(editor: Editor, steps: Steps) {
-    const old = this.stepsOf(editor);
+    this.removeSteps((step) => step.editor === editor && !step.text);
     for (const direction of ['undo', 'redo'] as const)
       this.steps[direction] = this.steps[direction]
-        .filter((step) => !old[direction].includes(step))
         .concat(steps[direction])
         .sort((one, other) => one.order - other.order);
     this.onChange();

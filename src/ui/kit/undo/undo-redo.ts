@@ -126,12 +126,18 @@ export class UndoRedo {
   /** Undoes a chosen step. `shown` resolves when the page shows the place of the change. Keys wait for that too. */
   readonly undoById = (id: string, shown?: Promise<unknown>) => this.stepById('undo', id, shown);
   readonly redoById = (id: string, shown?: Promise<unknown>) => this.stepById('redo', id, shown);
-  /** Does the same for an entry of the menu. The newest one stands for a model's text too that waits in the same text. */
-  readonly undoPicked = (id: string, shown?: Promise<unknown>) =>
-    this.stepById('undo', id, shown, () => {
-      const [newest] = this.menu.lists.read().undo;
-      return newest?.id === id && this.texts.isWaitingIn(newest) && this.texts.take('undo');
+  /**
+   * Undoes an entry of the menu. The menu has none for a model's text that waits. The newest entry takes that back first, if it
+   * has changed the same text.
+   */
+  readonly undoPicked = (id: string, shown?: Promise<unknown>) => {
+    const [newest] = this.menu.lists.read().undo;
+    if (newest?.id !== id || !this.texts.isWaitingIn(newest)) return this.undoById(id, shown);
+    return this.enqueue('undo', async () => {
+      await shown;
+      this.texts.take('undo');
     });
+  };
 
   /** Asks whether there is anything to undo or redo, for the buttons. After a failure, they stay as they were. */
   readonly refreshHistory = async () => {
@@ -265,15 +271,9 @@ export class UndoRedo {
     );
   }
 
-  private stepById(
-    direction: UndoDirection,
-    id: string,
-    shown?: Promise<unknown>,
-    takeNewer: () => boolean = () => false,
-  ) {
+  private stepById(direction: UndoDirection, id: string, shown?: Promise<unknown>) {
     return this.enqueue(direction, async () => {
       await shown;
-      if (takeNewer()) return;
       const saveError = await this.trySaving();
       const chosen = this.menu.lists.read()[direction].find((entry) => entry.id === id);
       requireSaved(saveError, chosen);
