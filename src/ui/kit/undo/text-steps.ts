@@ -148,9 +148,10 @@ export class TextSteps {
    * as steps of an editor are left out, and after further typing they cannot be redone.
    */
   entriesBefore(direction: UndoDirection, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
-    const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])].filter(
-      ({ text }) => !text,
-    );
+    const { steps } = this;
+    // A waiting text is undone before all that was typed in its editor, even if the editor has forgotten these steps.
+    const held =
+      direction === 'undo' ? steps.undo : [...steps.undo, ...steps.redo].filter(({ text }) => !text);
     const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
     const isOther = (entry: UndoHistoryEntry) =>
       this.restored.has(entry.id) || !editors.some((isTyped) => isTyped(entry));
