@@ -1,6 +1,5 @@
 import type { KeyInput } from 'puppeteer-core';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
-import type { Scene } from '#shared/records/structure';
 import { setLabels } from '../manuscript/novel';
 import {
   beat,
@@ -8,6 +7,7 @@ import {
   generate,
   models,
   open,
+  openNovelId,
   page,
   paragraph,
   patience,
@@ -33,16 +33,16 @@ async function typeBehind(scene: string, words: string, typed: string) {
 }
 const typeFour = (scene: string) => typeBehind(scene, 'Morning.', ' Four.');
 
-async function askToRewriteThree(scene: string, answer = 'New.') {
+async function askToRewrite(scene: string, words = 'Three.', answer = 'New.') {
   models.setting.play = () => ({ text: answer });
-  await putCaretAfter(scene, 'Three.');
+  await putCaretAfter(scene, words);
   await page.keyboard.down('Shift');
-  for (const _ of 'Three.') await page.keyboard.press('ArrowLeft');
+  for (const _ of words) await page.keyboard.press('ArrowLeft');
   await page.keyboard.up('Shift');
   await rewriteSelection();
 }
 async function rewriteThree(scene: string) {
-  await askToRewriteThree(scene);
+  await askToRewrite(scene);
   await rewriteButton('Apply').wait();
 }
 const decide = (decision: 'Apply' | 'Discard') => rewriteButton(decision).click();
@@ -53,12 +53,30 @@ async function writeBelowBeat(scene: string) {
   await page.waitForSelector(`${textIn(scene)} ::-p-text(Prose.)`);
 }
 
-/** Changes the last line as a chat does. */
-async function changeMorning(scene: string) {
-  const { content } = await call<Scene>('scenes.getOne', scene);
-  const changed = JSON.parse(JSON.stringify(content).replace('Morning', 'Evening'));
-  await call('scenes.update', scene, { content: changed });
-  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tamberlyn:novelStructureChanged')));
+/** Asks a chat, whose model changes the last line with its tools. */
+async function letChatChangeMorning(scene: string) {
+  const { play } = models.setting;
+  onTestFinished(() => void Object.assign(models.setting, { play }));
+  models.setting.play = ({ tools, messages }) => {
+    if (!tools.length) return { text: '' };
+    const results = messages.filter(({ role }) => role === 'tool');
+    if (!results.length) return { calls: [{ name: 'get_scenes', arguments: { ids: [scene] } }] };
+    if (results.length > 1) return { text: 'Done.' };
+    const contentText = JSON.parse(results[0]!.content).scenes[0].manuscript.replace('Morning', 'Evening');
+    return { calls: [{ name: 'update_scene', arguments: { id: scene, contentText } }] };
+  };
+  const novelId = await openNovelId();
+  const { conversation, branch } = await call<Record<'conversation' | 'branch', { id: string }>>(
+    'chat.createConversation',
+    { novelId },
+  );
+  const question = { conversationId: conversation.id, branchId: branch.id, text: 'Is it late?' };
+  await page.evaluate((request) => {
+    const { chat } = window as unknown as { chat: { sendMessage: (...args: object[]) => void } };
+    return new Promise((onComplete, onError) => {
+      chat.sendMessage(request, { onData() {}, onComplete, onError });
+    });
+  }, question);
   await page.waitForSelector(`${textIn(scene)} ::-p-text(Evening.)`);
 }
 
@@ -119,6 +137,17 @@ test.each<[does: string, act: (scene: string) => Promise<unknown>, undone: strin
     ['One Two Three', 'One Two New', 'One Two Newer'],
   ],
   [
+    'has the whole line rewritten, undoes and redoes two steps, and applies it',
+    async (scene) => {
+      await askToRewrite(scene, ' One. Two. Three.');
+      await rewriteButton('Apply').wait();
+      for (const press of [undo, undo, redo, redo]) await press();
+      await decide('Apply');
+    },
+    ['One Two Three', 'One Two', 'One'],
+    ['One Two', 'One Two Three', 'New'],
+  ],
+  [
     'discards the new one',
     async (scene) => {
       await rewriteThree(scene);
@@ -160,12 +189,10 @@ test.each<[does: string, act: (scene: string) => Promise<unknown>, undone: strin
     'lets a chat change another line while the new one waits',
     async (scene) => {
       await rewriteThree(scene);
-      await changeMorning(scene);
-      await undo();
-      await page.waitForSelector(`${textIn(scene)} ::-p-text(Morning.)`);
+      await letChatChangeMorning(scene);
     },
-    ['One Two Three', 'One Two'],
-    ['One Two Three', 'One Two New'],
+    ['One Two New', 'One Two Three', 'One Two'],
+    ['One Two Three', 'One Two New', 'One Two New|Evening'],
   ],
   [
     'chooses the newest entry of the menu while the new one waits',
@@ -209,7 +236,7 @@ test('undo stops a request that has no words yet, or the words so far, and then 
   const scene = await open(paragraph('It was late.', 'a'));
   await typeBehind(scene, 'late.', ' One. Two. Three.');
   models.setting.fault = 'silent';
-  await askToRewriteThree(scene);
+  await askToRewrite(scene);
   await page.waitForSelector(`${textIn(scene)} [data-ai-call]`);
   await undo();
   await page.waitForSelector(`${textIn(scene)} [data-ai-call]`, { hidden: true });
@@ -217,7 +244,7 @@ test('undo stops a request that has no words yet, or the words so far, and then 
 
   models.setting.fault = null;
   models.setting.pace = 100;
-  await askToRewriteThree(scene, 'New. '.repeat(500));
+  await askToRewrite(scene, 'Three.', 'New. '.repeat(500));
   await expect.poll(() => shown(scene), patience).toContain('New. New.');
   await undo();
   expect(await shown(scene)).toBe('It was late. One. Two. Three.');

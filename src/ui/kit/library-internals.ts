@@ -51,16 +51,16 @@ export const withHistory = (state: EditorState, { done, undone }: EditorHistory)
   return state.apply(state.tr.setMeta('history$', { historyState: history, redo: false }));
 };
 
-/** Whether both histories end with the same step to undo. */
+/** Whether both histories end with the same step to undo. After a redo, the step is another object. */
 export function hasSameLastStep(one: EditorHistory, other: EditorHistory): boolean {
   const [last, otherLast] = [one, other].map(({ done: { items } }) => {
-    let found: HistoryItem | undefined;
-    const read = (item: HistoryItem) => {
-      if (item.step) found = item;
+    let found: Step | undefined;
+    const read = ({ step }: HistoryItem) => {
+      found = step;
       return !found;
     };
     items.forEach(read, items.length, 0);
-    return found;
+    return JSON.stringify(found);
   });
   return last !== undefined && last === otherLast;
 }

@@ -206,17 +206,21 @@ export class TextRun implements WaitingText {
   }
 
   /** The place of the text in its editor. After an undo, it is where the text comes back. */
-  get place(): DocumentRange | undefined {
-    const { callId, undone, options } = this;
+  get place(): DocumentRange {
+    const { callId, undone, earlier, options } = this;
     const { state } = options.editor;
-    return undone ? undone.passage : (awaitedPlace(state, callId) ?? wordsOf(state.doc, callId));
+    const place = undone ? undone.passage : (awaitedPlace(state, callId) ?? wordsOf(state.doc, callId));
+    return place ?? earlier?.place ?? { from: 0, to: 0 };
   }
 
-  /** Takes the text back as a whole. A request without words is only stopped. */
+  /**
+   * Takes the text back as a whole. A request without words is only stopped, and so is another version that is not whole yet:
+   * the one before it is there again.
+   */
   undo() {
-    this.stopAndSave(true);
-    const { editor, callId } = this;
-    if (!editor || !wordsOf(editor.state.doc, callId)) return void this.remove();
+    this.stopAndSave(!this.earlier);
+    const { editor, callId, earlier } = this;
+    if (!editor || earlier || !wordsOf(editor.state.doc, callId)) return void this.remove();
     this.undone = takeBackText(editor, callId);
     this.set({ phase: 'over', isHidden: true });
   }

@@ -1,5 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core';
 import { closeHistory, isHistoryTransaction, redo, undo, undoDepth } from '@tiptap/pm/history';
+import type { EditorView } from '@tiptap/pm/view';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { heightOfBars } from '../bars/height-of-bars';
 import { lastRequest } from '../bridge';
@@ -7,9 +8,14 @@ import { type EditorHistory, setUndrawnState } from '../library-internals';
 import { announce } from '../window-events';
 import { containsFocus, goToChange } from './go-to-change';
 
+interface Range {
+  from: number;
+  to: number;
+}
+
 /** A text of a model that waits in an editor for the writer's decision. */
 export interface WaitingText {
-  readonly place: { from: number; to: number } | undefined;
+  readonly place: Range;
   undo: () => void;
   /** Returns false if the text cannot come back. */
   redo: () => boolean;
@@ -23,6 +29,7 @@ interface TextStep {
   order: number;
   /** The last request before the step. Changes of the story by later requests are newer. */
   request: number;
+  time: number;
 }
 
 type Steps = Record<UndoDirection, TextStep[]>;
@@ -36,6 +43,16 @@ const opposite = { undo: 'redo', redo: 'undo' } as const;
 /** Makes further letters in the same text a new step. */
 const endStep = ({ editor: { view } }: TextStep) =>
   setUndrawnState(view, view.state.apply(closeHistory(view.state.tr)));
+
+/** Whether the window shows any of a range. */
+const isInWindow = (view: EditorView, { from, to }: Range) =>
+  view.coordsAtPos(to).bottom > heightOfBars() && view.coordsAtPos(from).top < window.innerHeight;
+
+/** Ends a step, and has the story store it before what follows. */
+function storeStep(step: TextStep) {
+  step.editor.emit('keepStep', { editor: step.editor });
+  endStep(step);
+}
 
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
@@ -68,7 +85,7 @@ export class TextSteps {
     editor.on('awaitDecision', ({ text }) => {
       this.removeSteps((step) => step.text === text);
       const last = this.newest('undo');
-      if (last) endStep(last);
+      if (last) storeStep(last);
       this.add('undo', { editor, text });
       this.onChange();
     });
@@ -82,7 +99,8 @@ export class TextSteps {
 
   private add(direction: UndoDirection, step: Pick<TextStep, 'editor' | 'text'>) {
     this.stepCount += 1;
-    this.steps[direction].push({ ...step, order: this.stepCount, request: lastRequest() });
+    const { stepCount: order } = this;
+    this.steps[direction].push({ ...step, order, request: lastRequest(), time: Date.now() });
   }
 
   private removeSteps(isMeant: (step: TextStep) => boolean) {
@@ -124,11 +142,11 @@ export class TextSteps {
     if (step) endStep(step);
   }
 
-  /** Call it before the newest step creates its record. Undo takes back the words first, then the record. */
+  /** Call it before the newest step creates its record. Undo takes back all words typed there first, then the record. */
   noteCreation() {
     this.lastChange.undo = lastRequest() + 1;
-    const step = this.newest('undo');
-    if (step) step.request = this.lastChange.undo;
+    const editor = this.newest('undo')?.editor;
+    for (const step of this.steps.undo) if (step.editor === editor) step.request = this.lastChange.undo;
   }
 
   /** After a new change, nothing that was undone before can be redone. */
@@ -140,7 +158,9 @@ export class TextSteps {
   /** Whether the newest step of a text comes next for certain, without asking the program. */
   isNext(direction: UndoDirection): boolean {
     const step = this.newest(direction);
-    return step !== undefined && step.request >= this.lastChange[direction] && this.isInSight(direction);
+    // A chat may have changed the story since a model's text came.
+    if (!step || (step.text && direction === 'undo')) return false;
+    return step.request >= this.lastChange[direction] && this.isInSight(direction);
   }
 
   /**
@@ -148,17 +168,20 @@ export class TextSteps {
    * as steps of an editor are left out, and after further typing they cannot be redone.
    */
   entriesBefore(direction: UndoDirection, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
-    const { steps } = this;
-    // A waiting text is undone before all that was typed in its editor, even if the editor has forgotten these steps.
-    const held =
-      direction === 'undo' ? steps.undo : [...steps.undo, ...steps.redo].filter(({ text }) => !text);
+    const held = [...this.steps.undo, ...(direction === 'redo' ? this.steps.redo : [])].filter(
+      ({ text }) => !text,
+    );
     const editors = [...new Set(held.map(({ editor }) => this.editors.get(editor)!))];
     const isOther = (entry: UndoHistoryEntry) =>
       this.restored.has(entry.id) || !editors.some((isTyped) => isTyped(entry));
     const others = entries.filter(isOther);
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
     const step = this.newest(direction);
-    return step ? others.filter(({ request = 0 }) => request > step.request) : others;
+    if (!step) return others;
+    // The changes of a chat have no request. Typed words are undone before them, and a model's text if it is newer.
+    return others.filter(({ request, createdAt }) =>
+      request === undefined && step.text ? Date.parse(createdAt) > step.time : (request ?? 0) > step.request,
+    );
   }
 
   /** Whether a model's text waits in the text that an entry has changed, and the newest step of all is in that text. */
@@ -175,17 +198,12 @@ export class TextSteps {
     const { view, state } = editor;
     if (view.dom.contains(document.activeElement)) return true;
     if (!view.dom.checkVisibility({ contentVisibilityAuto: true })) return false;
-    let place = text?.place;
-    if (!text)
-      commands[direction](state, ({ doc }) => {
-        const from = state.doc.content.findDiffStart(doc.content);
-        if (from !== null) place = { from, to: from };
-      });
-    if (!place) return true;
-    return (
-      view.coordsAtPos(place.to).bottom > heightOfBars() &&
-      view.coordsAtPos(place.from).top < window.innerHeight
-    );
+    if (text) return isInWindow(view, text.place);
+    let place: number | null = null;
+    commands[direction](state, ({ doc }) => {
+      place = state.doc.content.findDiffStart(doc.content);
+    });
+    return place === null || isInWindow(view, { from: place, to: place });
   }
 
   /**
@@ -197,6 +215,8 @@ export class TextSteps {
     const { editor, text } = step;
     const { doc } = editor.state;
     const hadFocus = containsFocus(editor);
+    // The writer goes on where they are when they see that a text is gone.
+    const staysThere = text && direction === 'undo' && isInWindow(editor.view, text.place);
     if (text) text[direction]();
     else editor.commands[direction]();
     const hasChanged = !editor.state.doc.eq(doc);
@@ -205,7 +225,7 @@ export class TextSteps {
     if (hasChanged) {
       if (text) this.moveStep(direction, step);
       // The editor has moved the caret to its own step, and `addStep` has moved the step.
-      if (text || !hadFocus) goToChange(editor, doc);
+      if (!hadFocus || (text && !staysThere)) goToChange(editor, doc);
       // The step may have removed the field for the title of a section.
       if (!containsFocus(editor)) editor.view.focus();
       announce('tamberlyn:undoneOnPage');
@@ -240,10 +260,7 @@ export class TextSteps {
     for (let count = 0; count < droppedCount; count += 1) steps.splice(steps.findIndex(isHere), 1);
     const last = steps.at(-1);
     // A click can change a text while the focus stays in another one, whose words are not stored yet.
-    if (last && last.editor !== editor) {
-      last.editor.emit('keepStep', { editor: last.editor });
-      endStep(last);
-    }
+    if (last && last.editor !== editor) storeStep(last);
     this.add('undo', { editor });
     this.endRedo();
   };
