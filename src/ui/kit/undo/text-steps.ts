@@ -25,11 +25,9 @@ export interface WaitingText {
 interface TextStep {
   editor: Editor;
   text?: WaitingText;
-  /** The place of the step among those of all editors. */
-  order: number;
+  time: number;
   /** The last request before the step. Changes of the story by later requests are newer. */
   request: number;
-  time: number;
 }
 
 type Steps = Record<UndoDirection, TextStep[]>;
@@ -44,9 +42,11 @@ const opposite = { undo: 'redo', redo: 'undo' } as const;
 const endStep = ({ editor: { view } }: TextStep) =>
   setUndrawnState(view, view.state.apply(closeHistory(view.state.tr)));
 
-/** Whether the window shows any of a range. */
-const isInWindow = (view: EditorView, { from, to }: Range) =>
-  view.coordsAtPos(to).bottom > heightOfBars() && view.coordsAtPos(from).top < window.innerHeight;
+/** Whether the window shows any of a range, which may lie in an older and longer text. */
+function isInWindow(view: EditorView, { from, to }: Range): boolean {
+  const edgesOf = (position: number) => view.coordsAtPos(Math.min(position, view.state.doc.content.size));
+  return edgesOf(to).bottom > heightOfBars() && edgesOf(from).top < window.innerHeight;
+}
 
 /** Ends a step, and has the story store it before what follows. */
 function storeStep(step: TextStep) {
@@ -57,7 +57,6 @@ function storeStep(step: TextStep) {
 /** The steps in the own histories of all editors on the page, in the order in which the writer has made them. */
 export class TextSteps {
   private readonly steps: Steps = { undo: [], redo: [] };
-  private stepCount = 0;
   /** The steps of the texts that others have changed, by the history that was put aside with them. */
   private readonly putAside = new WeakMap<EditorHistory, Steps>();
   private readonly editors = new Map<Editor, IsTyped>();
@@ -98,9 +97,7 @@ export class TextSteps {
   };
 
   private add(direction: UndoDirection, step: Pick<TextStep, 'editor' | 'text'>) {
-    this.stepCount += 1;
-    const { stepCount: order } = this;
-    this.steps[direction].push({ ...step, order, request: lastRequest(), time: Date.now() });
+    this.steps[direction].push({ ...step, time: Date.now(), request: lastRequest() });
   }
 
   private removeSteps(isMeant: (step: TextStep) => boolean) {
@@ -120,7 +117,7 @@ export class TextSteps {
     for (const direction of ['undo', 'redo'] as const)
       this.steps[direction] = this.steps[direction]
         .concat(steps[direction])
-        .sort((one, other) => one.order - other.order);
+        .sort((one, other) => one.time - other.time);
     this.onChange();
   }
 

@@ -28,12 +28,13 @@ import { HistoryMenu, readHistory } from './history-menu';
 import { TextSteps } from './text-steps';
 
 /*
- * The undo key takes back what the writer has done last. That is one of two things:
+ * The undo key takes back the last thing that the writer has seen change. That is one of three things:
  *
  * - a step of an editor, such as a typed sentence. The editor itself takes it back (`text-steps.ts`).
+ * - a text of a model that waits for the writer's decision. It goes as a whole, and is no entry of the story's history.
  * - an entry of the story's history, such as a moved scene. The program takes it back, and the page reads the story again.
  *
- * The numbers of the page's requests tell which of the two is newer. The history also has entries for typed text, which
+ * The numbers of the page's requests tell which of them is the newest. The history also has entries for typed text, which
  * count only if no editor has the same words as a step. The history menu opens instead if the writer would not see what
  * changes, or would lose a text by it.
  */
