@@ -270,6 +270,8 @@ test('a comma in a number of a model is its decimal point, or separates the thou
   const connection = await call<{ id: string }>('llmProviders.create', { providerKey: 'ollama' });
   await call('promptModels.create', { promptId: prompt.id, name: 'Warm', connectionId: connection.id });
   await click('Models');
+  // The fields move until the connection has answered, and a click could miss them.
+  await untilCalm(page);
   await page.locator('label::-p-text(Temperature)').click();
   await page.locator('input[aria-label=Temperature]:enabled').click();
   await page.keyboard.type('0,7');
