@@ -274,10 +274,12 @@ test('after the first text of a new entry, undo takes back the entry and not the
   await page.locator('[aria-label="Create new lore entry"]').click();
   await choose('Character');
   await page.locator(field('Description')).click();
-  await page.keyboard.type('Rows.');
+  await page.keyboard.type('Rows. Sings.');
   await untilSaved(async () => (await entries()).length === 1);
-  await pressWithControl('z');
-  expect(await page.$eval(field('Description'), (text) => text.textContent)).toBe('');
+  for (const left of ['Rows.', '']) {
+    await pressWithControl('z');
+    expect(await page.$eval(field('Description'), (text) => text.textContent.trim())).toBe(left);
+  }
   await pressWithControl('z');
   // The history asks first, since the step deletes the entry.
   await (await page.waitForSelector('[role=menuitem]:focus'))!.press('Enter');
