@@ -90,8 +90,10 @@ function formattedWords(
   const found = Array.from(words, ({ 0: word, index }) => ({ word, marks: doc.nodeAt(from + index)!.marks }));
   const newMarks = found[0]!.marks;
   return Array.from(replacement.matchAll(wordsAndSigns), ([word]) => {
-    // A word may stand there twice, in two formats.
     const same = found.findIndex((old) => old.word === word);
-    return doc.type.schema.text(word, same < 0 ? newMarks : found.splice(same, 1)[0]!.marks);
+    const marks = found[same]?.marks ?? newMarks;
+    // A word may stand there twice, in two formats. Spaces are no words, and may change places.
+    if (same >= 0 && word.trim()) found.splice(same, 1);
+    return doc.type.schema.text(word, marks);
   });
 }

@@ -48,6 +48,7 @@ test.each([
   ['[*T*eh] boat', 'The', '*The* boat'],
   ['[*Me* and my friend] left', 'My friend and I', '*My* friend and *I* left'],
   ['[Me and my *friend*] left', 'My friend and I', 'My *friend* and I left'],
+  ['[Me and *my friend*] left', 'My friend and I', 'My *friend* and I left'],
   ['[never ,*never*] again', 'never, never', 'never, *never* again'],
 ])('after the correction of %s to "%s", the same words are in italics', (marked, text, corrected) => {
   const words = marked
