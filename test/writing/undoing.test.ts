@@ -235,22 +235,26 @@ test('undo stops a request that has no words yet, or the words so far, and then 
   onTestFinished(() => void Object.assign(models.setting, quickly, { fault: null }));
   const scene = await open(paragraph('It was late.', 'a'));
   await typeBehind(scene, 'late.', ' One. Two. Three.');
+  const shows = (words: string) =>
+    expect
+      .poll(async () => (await shown(scene)).trim(), patience)
+      .toMatch(new RegExp(`^It was late. ${words}`));
   models.setting.fault = 'silent';
   await askToRewrite(scene);
   await page.waitForSelector(`${textIn(scene)} [data-ai-call]`);
   await undo();
   await page.waitForSelector(`${textIn(scene)} [data-ai-call]`, { hidden: true });
-  expect(await shown(scene)).toBe('It was late. One. Two. Three.');
+  await shows('One. Two. Three.$');
 
   models.setting.fault = null;
   models.setting.pace = 100;
   await askToRewrite(scene, 'Three.', 'New. '.repeat(500));
-  await expect.poll(() => shown(scene), patience).toContain('New. New.');
+  await shows('One. Two. New. New.');
   await undo();
-  expect(await shown(scene)).toBe('It was late. One. Two. Three.');
+  await shows('One. Two. Three.$');
   await redo();
-  expect(await shown(scene)).toContain('Two. New. New.');
+  await shows('One. Two. New. New.');
   await undo();
   await undo();
-  expect((await shown(scene)).trim()).toBe('It was late. One. Two.');
+  await shows('One. Two.$');
 });
