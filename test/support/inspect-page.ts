@@ -27,6 +27,9 @@ function namelessControls(node: SerializedAXNode): string[] {
 
 /** Runs in the page. */
 function findProblems(): string[] {
+  // A button may still be changing its colour on a busy machine.
+  for (const animation of document.getAnimations())
+    if (animation instanceof CSSTransition) animation.finish();
   type Color = [red: number, green: number, blue: number, alpha: number];
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!;
 
