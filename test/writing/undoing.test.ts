@@ -1,6 +1,7 @@
 import type { KeyInput } from 'puppeteer-core';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { setLabels } from '../manuscript/novel';
+import { untilCalm } from '../support/inspect-page';
 import {
   beat,
   call,
@@ -53,8 +54,8 @@ async function writeBelowBeat(scene: string) {
   await page.waitForSelector(`${textIn(scene)} ::-p-text(Prose.)`);
 }
 
-/** Asks a chat, whose model changes the last line with its tools. */
-async function letChatChangeMorning(scene: string) {
+/** Asks a chat, whose model changes a word with its tools. */
+async function letChatCorrect(scene: string, word: string, corrected: string) {
   const { play } = models.setting;
   onTestFinished(() => void Object.assign(models.setting, { play }));
   models.setting.play = ({ tools, messages }) => {
@@ -62,7 +63,7 @@ async function letChatChangeMorning(scene: string) {
     const results = messages.filter(({ role }) => role === 'tool');
     if (!results.length) return { calls: [{ name: 'get_scenes', arguments: { ids: [scene] } }] };
     if (results.length > 1) return { text: 'Done.' };
-    const contentText = JSON.parse(results[0]!.content).scenes[0].manuscript.replace('Morning', 'Evening');
+    const contentText = JSON.parse(results[0]!.content).scenes[0].manuscript.replace(word, corrected);
     return { calls: [{ name: 'update_scene', arguments: { id: scene, contentText } }] };
   };
   const novelId = await openNovelId();
@@ -77,7 +78,7 @@ async function letChatChangeMorning(scene: string) {
       chat.sendMessage(request, { onData() {}, onComplete, onError });
     });
   }, question);
-  await page.waitForSelector(`${textIn(scene)} ::-p-text(Evening.)`);
+  await page.waitForSelector(`${textIn(scene)} ::-p-text(${corrected}.)`);
 }
 
 async function openAgain(scene: string) {
@@ -189,10 +190,22 @@ test.each<[does: string, act: (scene: string) => Promise<unknown>, undone: strin
     'lets a chat change another line while the new one waits',
     async (scene) => {
       await rewriteThree(scene);
-      await letChatChangeMorning(scene);
+      await letChatCorrect(scene, 'Morning', 'Evening');
     },
     ['One Two New', 'One Two Three', 'One Two'],
     ['One Two Three', 'One Two New', 'One Two New|Evening'],
+  ],
+  [
+    'takes the new one back, and lets a chat change another line',
+    async (scene) => {
+      await rewriteThree(scene);
+      await undo();
+      await letChatCorrect(scene, 'Morning', 'Evening');
+      await redo();
+      await page.waitForSelector(`${textIn(scene)} ::-p-text(New.)`);
+    },
+    ['One Two Three|Evening', 'One Two Three', 'One Two'],
+    ['One Two Three', 'One Two Three|Evening', 'One Two New|Evening'],
   ],
   [
     'chooses the newest entry of the menu while the new one waits',
@@ -257,4 +270,17 @@ test('undo stops a request that has no words yet, or the words so far, and then 
   await undo();
   await undo();
   await shows('One. Two.$');
+});
+
+test('redo leaves a passage alone that a chat has corrected since its new text was taken back', async () => {
+  const scene = await open(paragraph('It was late.', 'a'));
+  await typeBehind(scene, 'late.', ' One. Two. Three.');
+  await askToRewrite(scene, 'One. Two. Three.', 'One. Two. New.');
+  await rewriteButton('Apply').wait();
+  await undo();
+  await letChatCorrect(scene, 'One', 'Uno');
+  await redo();
+  await untilCalm(page);
+  // "Discard" would lead back to the text without the correction.
+  expect(await shown(scene)).toBe('It was late. Uno. Two. Three.');
 });

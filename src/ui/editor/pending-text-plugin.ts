@@ -400,6 +400,8 @@ export function takeBackText(editor: Editor, callId: string) {
     const { state, view } = editor;
     const { tr } = state;
     if (!threeWayMerge(tr, without, doc)) return false;
+    // Discarding the text must not bring back words that others have corrected in the passage meanwhile.
+    if (withoutWaiting(tr.doc, [text]).textContent !== state.doc.textContent) return false;
     putAside(editor);
     view.dispatch(asModelChange(tr, ({ texts }) => ({ texts: [...texts, text] })));
     returnSteps(editor);
