@@ -82,9 +82,11 @@ export class TextSteps {
     editor.on('putAside', ({ history }) => this.putAside.set(history, this.stepsOf(editor)));
     editor.on('returnSteps', ({ history }) => this.replaceSteps(editor, this.putAside.get(history)!));
     editor.on('awaitDecision', ({ text }) => {
+      const isBegun = this.steps.undo.some((step) => step.text === text);
       this.removeSteps((step) => step.text === text);
       const last = this.newest('undo');
-      if (last) storeStep(last);
+      // The first words may come in the middle of a sentence, which the story stores as a whole.
+      if (last) (isBegun ? endStep : storeStep)(last);
       this.add('undo', { editor, text });
       this.onChange();
     });
