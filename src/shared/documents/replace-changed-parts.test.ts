@@ -19,3 +19,13 @@ test('a position between changed words stays in its paragraph', () => {
     first!.nodeSize + second!.nodeSize - 1;
   expect(change.mapping.map(endOfSecond(before))).toBe(endOfSecond(after));
 });
+
+test('words in a section can return in a list', () => {
+  const line = document('It rained.').toJSON().content;
+  const read = (...content: object[]) => editorSchemas.plain.nodeFromJSON({ type: 'doc', content });
+  const before = read({ type: 'collapsible', content: [{ type: 'collapsible', content: line }] });
+  const after = read({ type: 'bulletList', content: [{ type: 'listItem', content: line }] }, ...line);
+  const change = new Transform(before);
+  replaceChangedParts(change, after);
+  expect(change.doc.eq(after)).toBe(true);
+});

@@ -19,21 +19,29 @@ export function replaceChangedParts(tr: Transform, incoming: Node): void {
 }
 
 /**
- * Matches the blocks that both texts have at their start and end, so that each is compared by itself. That is much faster
- * in a long text. All blocks between them are compared together.
+ * Matches the blocks that both texts have, so that each is compared by itself, which is much faster in a long text. A changed
+ * block beside a new or a missing one is compared together with that, because others may have split or joined them.
  */
 function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], Node[]][] {
-  const isSame = (one: Node, other: Node) => one === other || (one.attrs.id && one.sameMarkup(other));
-  const shorterLength = Math.min(before.length, after.length);
-  let [start, end] = [0, 0];
-  while (start < shorterLength && isSame(before[start]!, after[start]!)) start += 1;
-  while (end < shorterLength - start && isSame(before.at(-1 - end)!, after.at(-1 - end)!)) end += 1;
-  const [beforeEnd, afterEnd] = [before.length - end, after.length - end];
-  return [
-    ...before.slice(0, start).map((block, at): [Node[], Node[]] => [[block], [after[at]!]]),
-    [before.slice(start, beforeEnd), after.slice(start, afterEnd)],
-    ...before.slice(beforeEnd).map((block, at): [Node[], Node[]] => [[block], [after[afterEnd + at]!]]),
-  ];
+  const keyOf = (block: Node) => block.attrs.id || block.textContent;
+  const isChanged = (old?: Node, now?: Node) => old && now && !old.eq(now);
+  const matches: [Node[], Node[]][] = [];
+  let [at, newAt] = [0, 0];
+  const matchUntil = (end: number) => {
+    while (at < end) matches.push([[before[at++]!], [after[newAt++]!]]);
+  };
+  for (const { from, to, newFrom, newTo } of changesBetween(before.map(keyOf), after.map(keyOf))) {
+    matchUntil(from);
+    const [old, now] = isChanged(before[from - 1], after[newFrom - 1]) ? matches.pop()! : [[], []];
+    const next = isChanged(before[to], after[newTo]) ? 1 : 0;
+    [at, newAt] = [to + next, newTo + next];
+    matches.push([
+      [...old, ...before.slice(from, at)],
+      [...now, ...after.slice(newFrom, newAt)],
+    ]);
+  }
+  matchUntil(before.length);
+  return matches;
 }
 
 /** Replaces the changed words of the blocks that begin at `position`. */
@@ -73,11 +81,18 @@ function trimParagraph(before: Node, after: Node) {
   };
 }
 
-/** The keys with the depth of their block, so that a change begins and ends at the same depth in both texts. */
+/**
+ * The keys with what the blocks around them can hold, so that a change begins and ends in similar blocks in both texts. The
+ * editor cannot join a list with a section.
+ */
 function comparedKeys(tokens: Token[]): string[] {
-  let depth = 0;
+  let around = '';
   return tokens.map(({ key, marks, path, sharedDepth }) => {
-    depth = path?.length ?? depth;
-    return `${depth} ${sharedDepth} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
+    if (path)
+      around = path
+        .slice(0, -1)
+        .map(({ type }) => type.spec.content)
+        .join();
+    return `${around} ${sharedDepth} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
   });
 }

@@ -282,6 +282,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p b>Ann ran.</p><p c>Bo fell.</p><p a>It snowed.</p>',
   ],
   [
+    'the next paragraph behind the sentence that the writer is typing, with a space between them',
+    '<p a>Ann ran. </p><p b>Bo fell.</p>',
+    '<p a>Ann ran. She sang.</p><p b>Bo fell.</p>',
+    '<p a>Ann ran. Bo fell.</p>',
+    '<p a>Ann ran. She sang. Bo fell.</p>',
+  ],
+  [
     'the move of a sentence in which the writer has changed a word',
     '<p a>Ann ran. She fell.</p><p b>Bo came.</p>',
     '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',

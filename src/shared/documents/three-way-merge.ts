@@ -153,7 +153,9 @@ class Merge {
   write(): Node | null {
     const { own, theirs } = this;
     const onlyTheirs = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
-    const edits = onlyTheirs.map((edit) => this.withBlock(edit, own.edits, 'other author'));
+    const edits = onlyTheirs
+      .map((edit) => withSpace(edit, own.edits))
+      .map((edit) => this.withBlock(edit, own.edits, 'other author'));
     let acceptedEdits = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
     let tokens: Token[];
     let halfMoves: Edit[];
@@ -318,6 +320,14 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
   if (count === written.length) return [];
   return to === same.to ? { ...edit, from: to, removed: [], written: written.slice(count) } : edit;
+}
+
+/** Puts a space between two blocks that the other author has joined, if the writer has gone on behind the one that was there. */
+function withSpace(edit: Edit, own: Edit[]): Edit {
+  const { from, to, removed, written } = edit;
+  const last = own.find((other) => other.from === from && other.to === from)?.written.at(-1);
+  const isJoin = to === from + 1 && removed[0]!.path && !written.length;
+  return isJoin && last ? { ...edit, written: [{ ...last, text: ' ', key: ' ', path: undefined }] } : edit;
 }
 
 /** The words before the first new block, and the rest. */

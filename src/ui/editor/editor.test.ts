@@ -332,6 +332,41 @@ describe('the text and its host', () => {
     },
   );
 
+  test.each([
+    [
+      'move its paragraph',
+      'b: It rained.|a: Ann ran.|c: Bo slept.',
+      'It rained. She rows.|Ann ran.|Bo slept.',
+    ],
+    ['move other ones', 'c: Bo slept.|b: It rained.|a: Ann ran.', 'Bo slept.|It rained. She rows.|Ann ran.'],
+    ['split it', 'a: Ann ran.|b: It|d: rained.|c: Bo slept.', 'Ann ran.|It|rained. She rows.|Bo slept.'],
+    [
+      'join it with the next',
+      'a: Ann ran.|b: It rained. Bo slept.',
+      'Ann ran.|It rained. She rows. Bo slept.',
+    ],
+    [
+      'join it with the one before',
+      'a: Ann ran. It rained.|c: Bo slept.',
+      'Ann ran. It rained. She rows.|Bo slept.',
+    ],
+  ])('a sentence that the writer is typing stays whole when others %s', async (_, incoming, expected) => {
+    const [before, after] = ['a: Ann ran.|b: It rained.|c: Bo slept.', incoming].map((lines) =>
+      doc(...lines.split('|').map((line) => paragraph(line.slice(3), line[0]))),
+    ) as [EditorDocument, EditorDocument];
+    await open({ value: before });
+    await press('ArrowUp');
+    await press('End');
+    await type(' She ro');
+    await page.evaluate(
+      (...both) => void workbench.mergeChanges(workbench.cards[0]!.editor!, ...both),
+      before,
+      after,
+    );
+    await type('ws.');
+    expect(await plainText()).toBe(expected);
+  });
+
   test('Tab indents a list item, and leaves the text only after Escape', async () => {
     const list = block(
       'bulletList',

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, type StepMap, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
@@ -430,6 +430,27 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
   else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
+/**
+ * Keeps the caret, or the selected words, in their paragraph, wherever others have moved it. If the word before the caret is no
+ * longer there, they have split the paragraph, and the caret has gone with that word.
+ */
+function keepInParagraph(tr: Transaction, { selection }: EditorState) {
+  const { $anchor, $head } = selection;
+  const { parent } = $head;
+  if (!parent.attrs.id || !$anchor.sameParent($head)) return;
+  tr.doc.descendants((block, position) => {
+    if (block.attrs.id !== parent.attrs.id) return !block.isTextblock;
+    const change = new Transform(tr.doc.copy(Fragment.from(parent)));
+    replaceChangedParts(change, tr.doc.copy(Fragment.from(block)));
+    const [anchor, head] = [$anchor, $head].map((place) =>
+      change.mapping.mapResult(place.parentOffset + 1, -1),
+    );
+    const next = TextSelection.create(tr.doc, position + anchor!.pos, position + head!.pos);
+    if (!head!.deletedBefore && !next.eq(tr.selection)) tr.setSelection(next);
+    return false;
+  });
+}
+
 /** Makes a text the writer's, as it is now. It stays marked until `closeText`. */
 export const acceptText = (editor: Editor, callId: string) =>
   noteText(
@@ -536,6 +557,7 @@ export function externalChange(
   removeMarks(tr, open);
   // Words that others add behind the caret must not tear the word apart that the writer is typing.
   keepCaret(tr, state, -1);
+  keepInParagraph(tr, state);
   const update: PendingChange = ({ texts }) => ({
     texts: texts
       .filter(({ callId }) => open.some((text) => text.callId === callId))

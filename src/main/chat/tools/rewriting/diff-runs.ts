@@ -1,7 +1,7 @@
 import { lcsDiff } from '#shared/sequence-diff';
 
 /** A run of members that are the same in both sequences, or that replace each other. */
-interface DiffRun<Before, After> {
+export interface DiffRun<Before, After> {
   isSame: boolean;
   before: Before[];
   after: After[];

@@ -6,9 +6,10 @@ import {
   toEditorDocument,
 } from '#shared/documents/index';
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
+import { groupBy } from '../../../records/collections';
 import { keepHiddenSections } from '../hidden-sections';
 import { Blocks } from './blocks';
-import { diffRuns } from './diff-runs';
+import { type DiffRun, diffRuns } from './diff-runs';
 import { withEscapedLiterals } from './escape-literals';
 import { isContained, isSimilar, matchBlocks } from './match-blocks';
 import { quoteNormalizer } from './quotes';
@@ -18,6 +19,8 @@ import { isNotBlank, sharedMarks, splitLike, toInlineNodes, transferMarks } from
 interface StoredPart extends Part {
   block: DocumentNode;
 }
+
+type Change = [oldPart?: StoredPart, newPart?: Part];
 
 /**
  * Applies the text that a model has written to the document that it had read. Unchanged text keeps its formatting, and
@@ -55,14 +58,20 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
   const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? normalize(key) : [])));
   const after = format.parseText(text.replace(/\r\n?/g, '\n'), knownKeys, items);
 
+  const runs = diffRuns<StoredPart, Part>(before, after, ({ key }) => normalize(key));
+  const movedParts = findMoved(runs, normalize);
+  const oldPlaces = new Set(movedParts.values());
   const removed: DocumentNode[] = [];
   let previous: DocumentNode | undefined;
-  for (const run of diffRuns<StoredPart, Part>(before, after, ({ key }) => normalize(key))) {
+  for (const run of runs) {
     if (run.isSame) {
       previous = run.before.at(-1)!.block;
       continue;
     }
-    const changes = matchBlocks(run.before, run.after);
+    const changes = matchBlocks(run.before, run.after).flatMap(([oldPart, newPart]): Change[] => {
+      const isMove = oldPart && newPart && (oldPlaces.has(oldPart) || movedParts.has(newPart));
+      return isMove ? [[oldPart], [undefined, newPart]] : [[oldPart, newPart]];
+    });
     const isVersion = (oldPart?: StoredPart, newPart?: Part) =>
       Boolean(oldPart && newPart && isSimilar(oldPart, newPart));
     /** Old texts without a new version. Parts of them may have moved to other blocks, with their formatting. */
@@ -77,8 +86,10 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
       );
     };
     for (const [oldPart, newPart] of changes) {
-      const block: DocumentNode = oldPart?.block ?? { type: 'paragraph' };
-      if (newPart) write(block, newPart, oldPart, sourcesOf(newPart, oldPart), { ...format, normalize });
+      const movedPart = newPart && movedParts.get(newPart);
+      const block: DocumentNode = oldPart?.block ?? { type: 'paragraph', ...movedPart?.block };
+      const sources = movedPart ? [movedPart] : newPart && sourcesOf(newPart, oldPart);
+      if (newPart) write(block, newPart, oldPart ?? movedPart, sources!, { ...format, normalize });
       else removed.push(block);
       if (!oldPart) blocks.add(block, previous, newPart!.list);
       previous = block;
@@ -86,6 +97,25 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
   }
   for (const block of removed) blocks.remove(block);
   return blocks.finish();
+}
+
+/**
+ * Finds the parts that the model has moved: they were removed in one place and added in another. Each stays the same block, with
+ * its id and its formatting, so that what the writer goes on typing there moves along.
+ */
+function findMoved(runs: DiffRun<StoredPart, Part>[], normalize: (text: string) => string) {
+  const changed = runs.filter(({ isSame }) => !isSame);
+  const keyOf = ({ key }: Part) => normalize(key);
+  const removed = groupBy(
+    changed.flatMap(({ before }) => before),
+    keyOf,
+  );
+  const moved = new Map<Part, StoredPart>();
+  for (const part of changed.flatMap(({ after }) => after)) {
+    const oldPart = removed.get(keyOf(part))?.shift();
+    if (oldPart) moved.set(part, oldPart);
+  }
+  return moved;
 }
 
 /** Replaces the text of a block. `sources` are the stored blocks that the new text was taken from. */

@@ -10,6 +10,11 @@ export interface WithVocabulary {
   vocabulary: Vocabulary;
 }
 
+interface Block extends WithVocabulary {
+  /** The text of the block. */
+  key: string;
+}
+
 function sharedWords([one, other]: [WithVocabulary, WithVocabulary]) {
   const [shorter, longer] = [one.vocabulary, other.vocabulary].sort((a, b) => a.size - b.size) as [
     Vocabulary,
@@ -37,7 +42,7 @@ export const isContained = (...texts: [WithVocabulary, WithVocabulary]) =>
 const MAX_COMPARISONS = 100_000;
 
 /** Matches the old blocks with the new ones, in their order. A block without a partner was removed or added. */
-export function matchBlocks<Before extends WithVocabulary, After extends WithVocabulary>(
+export function matchBlocks<Before extends Block, After extends Block>(
   before: Before[],
   after: After[],
 ): [Before | undefined, After | undefined][] {
@@ -64,20 +69,24 @@ export function matchBlocks<Before extends WithVocabulary, After extends WithVoc
 
 /**
  * The share of common words for each pair of blocks. Finding the blocks of each word first is much quicker than
- * comparing the pairs one by one.
+ * comparing the pairs one by one. A block that was split or joined with the next one stays the same at its beginning, as in an
+ * editor.
  */
-function similaritiesOf(before: WithVocabulary[], after: WithVocabulary[]): number[][] {
+function similaritiesOf(before: Block[], after: Block[]): number[][] {
   const words = after.flatMap(({ vocabulary }, at) => [...vocabulary].map((word) => ({ word, at })));
   const blocksWith = groupBy(words, ({ word }) => word);
-  return before.map(({ vocabulary }) => {
+  return before.map(({ vocabulary, key }) => {
     const counts = after.map(() => 0);
     for (const word of vocabulary) for (const { at } of blocksWith.get(word) ?? []) counts[at]! += 1;
-    return counts.map((count, at) => count / (Math.max(vocabulary.size, after[at]!.vocabulary.size) || 1));
+    return after.map((block, at) => {
+      const isBeginning = key.startsWith(block.key) || block.key.startsWith(key);
+      return isBeginning ? 1 : counts[at]! / (Math.max(vocabulary.size, block.vocabulary.size) || 1);
+    });
   });
 }
 
 /** The indexes of the similar blocks, chosen so that they share the most words and keep their order. */
-function findSimilar(before: WithVocabulary[], after: WithVocabulary[]): [number, number][] {
+function findSimilar(before: Block[], after: Block[]): [number, number][] {
   if (before.length * after.length > MAX_COMPARISONS) return [];
   const similarities = similaritiesOf(before, after);
   /** The most that the blocks from these two on can share. */

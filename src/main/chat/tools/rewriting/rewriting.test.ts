@@ -134,6 +134,12 @@ test.each<Case>([
     '<p>The <i>Mary Ann</i> lay in port.</p><p>Nobody had seen the <i>Lark</i> since.</p><p>Rain fell <b>hard</b> on it. It fell <b>all night</b> long.</p>',
   ],
   [
+    'paragraphs change places',
+    '<h2>Night</h2><p>She <i>ran</i> home.</p><p>It rained.</p><p>Bo slept.</p>',
+    () => 'It rained.\n\nBo slept.\n\nShe ran home.\n\nNight',
+    '<p>It rained.</p><p>Bo slept.</p><p>She <i>ran</i> home.</p><h2>Night</h2>',
+  ],
+  [
     'a completely new text has none of the old formatting',
     '<h2>Night</h2><p>The <i>old</i> man sat by the river.</p><beat><p>Go</p></beat>',
     () => 'Morning\n\nNobody knew the way, or why.\n\nThey went on.',
@@ -164,6 +170,18 @@ test.each<Case>([
   const result = rewriteText(stored, change(proseForAi(stored)), 'plainWords');
   expect(written(result)).toBe(after);
   requireEditorDocument(result, 'scene');
+});
+
+test.each([
+  ['is moved', 'It rained on Ann all night.|Nobody came.|Ann ran.', 'b c a'],
+  ['changes places with another', 'Nobody came.|It rained on Ann all night.|Ann ran.', 'c b a'],
+  ['is joined with the next one', 'Ann ran. It rained on Ann all night.|Nobody came.', 'a c'],
+  ['is split', 'Ann ran.|It rained|on Ann all night.|Nobody came.', 'a b - c'],
+])('a paragraph that %s stays the same one', (_, lines, expected) => {
+  const stored = document('<p>Ann ran.</p><p>It rained on Ann all night.</p><p>Nobody came.</p>');
+  for (const [index, block] of stored.content!.entries()) block.attrs = { id: 'abc'[index] };
+  const { content } = rewriteText(stored, lines.replaceAll('|', '\n\n'), 'plainWords');
+  expect(content!.map(({ attrs }) => attrs?.id ?? '-').join(' ')).toBe(expected);
 });
 
 test.each<Case>([
