@@ -78,7 +78,7 @@ async function letChatCorrect(scene: string, word: string, corrected: string) {
       chat.sendMessage(request, { onData() {}, onComplete, onError });
     });
   }, question);
-  await page.waitForSelector(`${textIn(scene)} ::-p-text(${corrected}.)`);
+  await expect.poll(() => shown(scene), patience).toContain(corrected);
 }
 
 async function openAgain(scene: string) {
@@ -206,6 +206,15 @@ test.each<[does: string, act: (scene: string) => Promise<unknown>, undone: strin
     },
     ['One Two Three|Evening', 'One Two Three', 'One Two'],
     ['One Two Three', 'One Two Three|Evening', 'One Two New|Evening'],
+  ],
+  [
+    'lets a chat change another line and put it back',
+    async (scene) => {
+      await letChatCorrect(scene, 'Morning', 'Evening');
+      await letChatCorrect(scene, 'Evening', 'Morning');
+    },
+    ['One Two Three|Evening', 'One Two Three', 'One Two', 'One', '', ''],
+    ['One', 'One Two', 'One Two Three', 'One Two Three|Evening', 'One Two Three'],
   ],
   [
     'chooses the newest entry of the menu while the new one waits',

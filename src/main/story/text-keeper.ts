@@ -76,14 +76,15 @@ export class SceneTextKeeper {
     if (isUnseen && isAhead) refuseAhead();
     // An editor still waiting for the answer to its last save does not know its date. That text is the writer's own.
     const replacesOthers = replacesNewer && !isAhead;
-    // `SceneEditorSync` keeps the text when an editor reports its first undo, but that report may not have come.
-    const isUnknownStep = step && !this.editorSync.isMoving(scene.id);
+    // `SceneEditorSync` keeps the text when an editor reports its first undo, and the history is then ahead of it. But that
+    // report may not have come.
+    const isKept = this.editorSync.isMoving(scene.id);
     if (textDate && Date.now() - Date.parse(textDate) > PAUSE_MS) this.revisions.storeTyped();
     // The undo of the first typed words leads back to the text before them. It may be in no revision yet, also because the
     // last run of the program may have crashed.
     const isFirst = !this.continued.has(scene.id);
     this.continued.add(scene.id);
-    if (replacesOthers || isFirst || isUnknownStep) this.revisions.storePresent(scene.id, options);
+    if (replacesOthers || (!isKept && (isFirst || step))) this.revisions.storePresent(scene.id, options);
     if (isFirst) this.revisions.noteStart(scene);
     return isUnseen ? this.joinWithStored(content, edit, stored) : asTyped(content);
   }

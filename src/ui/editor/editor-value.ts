@@ -18,6 +18,12 @@ import { readCaret } from './transactions';
 
 export type EditorValue = EditorDocument | string | null | undefined;
 
+/**
+ * What becomes of an editor's own steps when an undo or a redo of the story replaces its text. They return if the text had any
+ * before; otherwise they are kept if none of them was undone.
+ */
+type StepsAfterUndo = 'return' | 'returnOrKeep';
+
 class TextReporter {
   /** The text that was reported or put there last. */
   private known: Node;
@@ -39,14 +45,15 @@ class TextReporter {
     this.report(documentJson(written));
   }
 
-  replace(incoming: Node, keepsSteps = false) {
+  replace(incoming: Node, steps?: StepsAfterUndo) {
     const { view } = this.editor;
     try {
       const tr = externalChange(view.state, (text) => replaceChangedParts(text, incoming));
       putAside(this.editor);
       view.dispatch(tr.setMeta('preventUpdate', true));
-      if (!returnSteps(this.editor) && (!keepsSteps || replacesWords(tr))) forgetHistory(this.editor);
       this.known = incoming;
+      if (steps && returnSteps(this.editor)) return;
+      if (steps !== 'returnOrKeep' || replacesWords(tr)) forgetHistory(this.editor);
     } catch (error) {
       // The editor keeps its text. React would remove it from the page if this error went on.
       console.warn('Failed to sync editor content', error);
@@ -72,11 +79,10 @@ const replacesWords = ({ steps, docs }: Transform) =>
 
 /**
  * Replaces the text of an editor, focused or not, for undo, redo and restored revisions. Nothing is reported. The editor's
- * own undo history is cleared, unless `keepsSteps` says that none of its steps was undone. Where a model's text is
- * pending, use `mergeChanges`.
+ * own undo history is cleared, unless `steps` says otherwise. Where a model's text is pending, use `mergeChanges`.
  */
-export const replaceDocument = (editor: Editor, value: EditorDocument | string, keepsSteps?: boolean) =>
-  reporters.get(editor)?.replace(readFor(editor, value), keepsSteps);
+export const replaceDocument = (editor: Editor, value: EditorDocument | string, steps?: StepsAfterUndo) =>
+  reporters.get(editor)?.replace(readFor(editor, value), steps);
 
 /**
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns
@@ -100,7 +106,7 @@ export function mergeChanges(
   // The changed passage may be one in whose place a model's text waits. The page shows nothing new, but has another text to save.
   if (!tr.docChanged) editor.emit('update', { editor, transaction: tr, appendedTransactions: [] });
   // The old steps would lead to texts that nobody has written.
-  else if (!returnSteps(editor)) forgetHistory(editor);
+  else if (!isUndo || !returnSteps(editor)) forgetHistory(editor);
   return isWhole;
 }
 

@@ -191,7 +191,10 @@ export function useTextSync({
     // A model may have written more of its pending text since the last save.
     if (holdsPendingText(editor.state))
       mergeChanges(editor, shown ?? '', sync.stored.text ?? '', Boolean(restoring));
-    else replaceDocument(editor, sync.stored.text ?? '', restoring?.step && !isTyped(restoring.step));
+    else {
+      const isOther = restoring?.step && !isTyped(restoring.step);
+      replaceDocument(editor, sync.stored.text ?? '', restoring && (isOther ? 'returnOrKeep' : 'return'));
+    }
     restoring?.textsBefore.set(editor, doc);
   };
   const showStored = () => {
