@@ -19,8 +19,8 @@ export function deferred(): [promise: Promise<void>, resolve: () => void] {
 }
 
 /**
- * Waits for the text of a field in which somebody types. `::-p-text` looks only when the page changes, and may then still
- * remember the text without the last letter.
+ * Waits for the text of a field in which somebody types. A wait for `::-p-text` looks again only when an element or an
+ * attribute changes, and so misses letters that change in the same element.
  */
 export const holdsText = (page: Page, field: string, text: string) =>
   eventually(async () => expect(await page.$eval(field, ({ textContent }) => textContent)).toBe(text));

@@ -78,7 +78,7 @@ async function letChatCorrect(scene: string, word: string, corrected: string) {
       chat.sendMessage(request, { onData() {}, onComplete, onError });
     });
   }, question);
-  await expect.poll(() => shown(scene), patience).toContain(corrected);
+  await expect.poll(() => shown(scene), patience).toContain(`${corrected}.`);
 }
 
 async function openAgain(scene: string) {
