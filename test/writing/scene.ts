@@ -107,6 +107,12 @@ export const rewriteScene = async () => {
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();
 };
 
+export const summarizeScene = async () => {
+  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
+  await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
+  await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
+};
+
 export const rewriteSelection = async () => {
   await page.locator('[aria-label="Rewrite selected text"]').click();
   await page.locator('[role=menuitem]::-p-text(Make longer)').click();

@@ -27,16 +27,11 @@ import {
   rewriteScene,
   shown,
   startOnce,
+  summarizeScene,
   undo,
 } from './scene';
 
 startOnce();
-
-const summarizeScene = async () => {
-  await page.locator('[aria-label="Act 1 Chapter 1 Scene 1 Actions"]').click();
-  await page.locator('[role=menuitem]::-p-text(Summarize the Scene)').click();
-  await page.locator('[role=menuitem]::-p-text(Scene Summary)').click();
-};
 
 test('letters typed into a summary that is being written go nowhere, and into it when it is complete', async () => {
   const scene = await open(paragraph('It was late.', 'a'), beat('first'));

@@ -20,6 +20,7 @@ import {
   rewriteSelection,
   shown,
   startOnce,
+  summarizeScene,
   textIn,
   undo,
 } from './scene';
@@ -185,6 +186,20 @@ test.each<[does: string, act: (scene: string) => Promise<unknown>, undone: strin
     },
     ['One Two Three', 'One Two'],
     ['One Two Three', 'One Two Three|Prose'],
+  ],
+  [
+    'has a new summary written, and types another',
+    async (scene) => {
+      await page.click('.scene-summary [role=textbox]');
+      await page.waitForSelector('.scene-summary .ProseMirror:focus');
+      await page.keyboard.type('Ann waits.');
+      Object.assign(models.setting, quickly);
+      await summarizeScene();
+      await page.waitForSelector('.scene-summary ::-p-text(The river rose.)');
+      await typeFour(scene);
+    },
+    ['One Two Three', 'One Two Three'],
+    ['One Two Three', 'One Two Three|Four'],
   ],
   [
     'lets a chat change another line while the new one waits',

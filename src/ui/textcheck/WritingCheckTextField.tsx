@@ -99,7 +99,8 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   }, [editor, disabled]);
   useLayoutEffect(() => {
     if (value === textOf(editor)) return;
-    editor.commands.setContent(toDocument(value), { emitUpdate: false });
+    // A text from outside is no step of the writer. After a new step, nothing could be redone.
+    editor.chain().setMeta('addToHistory', false).setContent(toDocument(value), { emitUpdate: false }).run();
     forgetHistory(editor);
   }, [editor, value]);
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
