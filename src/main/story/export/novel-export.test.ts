@@ -1,3 +1,7 @@
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import Markdown from 'react-markdown';
+import remarkGfm from 'remark-gfm';
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { DocumentNode } from '#shared/documents/index';
 import { NovelExportRequest } from '#shared/records/export';
@@ -121,10 +125,34 @@ describe('exporting a novel', () => {
     ['#', '\\#'],
     ['###', '\\###'],
     ['~~~', '\\~~~'],
+    // Nothing here needs a sign.
+    ['[Ann]: I will. 1.5 > 1 | AT&T; a_b', '[Ann]: I will. 1.5 > 1 | AT&T; a_b'],
   ])('keeps the characters of %s in Markdown', async (line, written) => {
     const content = { type: 'doc' as const, content: [paragraph(text(line))] };
     db.update(scenesTable).set({ content }).run();
     expect(String((await prepare({ sceneIds: ['s1'] })).content)).toContain(`\n${written}\n`);
+  });
+
+  it('writes Markdown in which a reader shows each line as it was typed', async () => {
+    const lines = [
+      ...['[Ann]: Yes.', '[Bob]: “No” (softly)', '[Bob]: No. (softly)', '[^1]: Yes, I will.'],
+      ...['1914. War.', '1918. Peace.', '3)', '1.\tOne', '```', '>_<', '<!-- Ann -->', '&lt;', '¯\\_(ツ)_/¯'],
+    ];
+    const lastLines = ['---', '=', ':-|'];
+    const content = {
+      type: 'doc' as const,
+      content: [
+        ...lines.map((line) => paragraph(text(line))),
+        ...lastLines.map((line) => paragraph(text('Dusk.'), { type: 'hardBreak' }, text(line))),
+      ],
+    };
+    db.update(scenesTable).set({ content }).run();
+    const children = String((await prepare({ sceneIds: ['s1'] })).content);
+    const page = renderToStaticMarkup(createElement(Markdown, { remarkPlugins: [remarkGfm], children }));
+    const shown = [...lines, ...lastLines.map((line) => `Dusk.\n${line}`)];
+    expect(page.split('</h3>\n')[1]!.split(/\n(?=<)/)).toEqual(
+      shown.map((line) => renderToStaticMarkup(createElement('p', null, line))),
+    );
   });
 
   it('keeps the numbers of scenes that are exported alone, and escapes HTML', async () => {

@@ -1,10 +1,34 @@
 import type { ExportBlock } from './blocks';
 
 /**
- * Characters of a text that Markdown would take for its own: the dash before a line of dialogue, which begins a list, the
- * "#" or "~~~" of a scene break, the asterisks in "f**k", and the brackets around the names in a chat.
+ * Characters of a text that Markdown would take for its own, and that would vanish or change the text. Signs around words, as
+ * in "*so*", are none of them, because writers who type them want the emphasis.
  */
-const markdownSigns = /^(?:[-+*>]|#{1,6})(?= |$)|^~~~|\*(?<=\p{L}\*+)(?=\**\p{L})|<(?=[A-Za-z/])/gmu;
+const markdownSigns = new RegExp(
+  [
+    // The dash before a line of dialogue would begin a list, the "#" of a scene break a heading, and ">" a quote.
+    /^(?:[-+*]|#{1,6})(?=[ \t]|$)|^>/,
+    // The year in "1914. War." would begin a numbered list, in which the next year is 1915.
+    /[.)](?<=^\d{1,9}.)(?=[ \t]|$)/,
+    // The scene break "~~~" or "```" would make all text below it code.
+    /^(?:~~~|```)/,
+    // The answer in "[Ann]: Yes." would be the address of a link, and any text behind "[^1]:" a footnote. Both are not shown.
+    /^\[(?=\^[^\]\n]+\]:|[^\]\n]+\]:\s*\S+(?:\s+["'(].*["')])?\s*$)/,
+    // Dashes would make the line above them a heading, or with ":" or "|" the head of a table.
+    /^[-=:|](?<=\n.)(?=[-=:| ]*$)/,
+    // The asterisks in "f**k" would make the letters up to the next ones bold.
+    /\*(?<=\p{L}\*+)(?=\**\p{L})/u,
+    // The name in "<Ann> Yes." would be a tag.
+    /<(?=[A-Za-z/!?])/,
+    // The letters in "&lt;" would become "<".
+    /&(?=#?[a-z\d]+;)/,
+    // The backslash in "¯\_(ツ)_/¯" would vanish. Once it is kept, the underscores would be taken for emphasis.
+    /\\(?=[\p{P}\p{S}])|_(?<=\\_)/u,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'gmu',
+);
 
 const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   title: (text) => `# ${text}`,
