@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
-import { Fragment, type Node } from '@tiptap/pm/model';
+import type { Node } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, type StepMap, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
@@ -23,6 +23,7 @@ import {
   changeAround,
   changesWaiting,
   continueText,
+  findInParagraph,
   isChanged,
   isContinuedByWriter,
   isSaved,
@@ -430,25 +431,13 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
   else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
-/**
- * Keeps the caret, or the selected words, in their paragraph, wherever others have moved it. If the word before the caret is no
- * longer there, they have split the paragraph, and the caret has gone with that word.
- */
+/** Keeps the caret, or the selected words, in their paragraph, wherever others have moved it. */
 function keepInParagraph(tr: Transaction, { selection }: EditorState) {
   const { $anchor, $head } = selection;
-  const { parent } = $head;
-  if (!parent.attrs.id || !$anchor.sameParent($head)) return;
-  tr.doc.descendants((block, position) => {
-    if (block.attrs.id !== parent.attrs.id) return !block.isTextblock;
-    const change = new Transform(tr.doc.copy(Fragment.from(parent)));
-    replaceChangedParts(change, tr.doc.copy(Fragment.from(block)));
-    const [anchor, head] = [$anchor, $head].map((place) =>
-      change.mapping.mapResult(place.parentOffset + 1, -1),
-    );
-    const next = TextSelection.create(tr.doc, position + anchor!.pos, position + head!.pos);
-    if (!head!.deletedBefore && !next.eq(tr.selection)) tr.setSelection(next);
-    return false;
-  });
+  if (!$anchor.sameParent($head)) return;
+  const [anchor, head] = [$anchor, $head].map((place) => findInParagraph(place, tr.doc));
+  const next = head && TextSelection.create(tr.doc, anchor ?? head, head);
+  if (next && !next.eq(tr.selection)) tr.setSelection(next);
 }
 
 /** Makes a text the writer's, as it is now. It stays marked until `closeText`. */

@@ -1,11 +1,12 @@
 import type { Editor } from '@tiptap/core';
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node } from '@tiptap/pm/model';
 import { EditorState, type Transaction } from '@tiptap/pm/state';
 import { canJoin, canSplit, liftTarget, Transform } from '@tiptap/pm/transform';
 import { describe, expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import type { DocumentNode } from '#shared/documents/index';
 import { markdownTextToDoc } from '#shared/documents/index';
+import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { createRandom } from '../../../test/support/seeded-random';
 import { withoutOuterBlanks } from '../writing/rewrite/passages';
 import {
@@ -135,6 +136,16 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
     const text = write(tr, place, answers[1]!);
     expect(withoutWaiting(change(tr.doc), [text]).toJSON()).toEqual(change(scene).toJSON());
   });
+});
+
+test('a rewriting goes along with its paragraph when others move that', () => {
+  const tr = new Transform(scene);
+  const text = write(tr, places['words of a paragraph']!, 'It rained');
+  const { children } = scene;
+  const moved = scene.copy(Fragment.from([...children.toSpliced(1, 1), children[1]!]));
+  const changed = changeAround(tr, [text], () => replaceChangedParts(tr, moved));
+  expect(textOf(tr.doc)).toMatch(/^The Weir \/ a boat.* \/ The river rose\. It rained\.$/);
+  expect(withoutWaiting(tr.doc, [changed.get(text)!]).toJSON()).toEqual(moved.toJSON());
 });
 
 test('new text stays within the block that holds its place', () => {

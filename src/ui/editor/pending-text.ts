@@ -1,7 +1,8 @@
 import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model';
 import { Selection, type Transaction } from '@tiptap/pm/state';
-import { type Mappable, Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { type Mappable, Mapping, ReplaceStep, type Step, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
+import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { isSameValue } from '#shared/same-value';
 import { changesBetween } from '#shared/sequence-diff';
 import { difference, replacePassage } from './replaced-passage';
@@ -480,6 +481,31 @@ export function withoutWaiting(
 }
 
 /**
+ * Finds a place in its paragraph, wherever others have moved that. Returns undefined if the word before the place is no longer
+ * there, because they have split the paragraph or joined it to another one.
+ */
+export function findInParagraph({ parent, parentOffset }: ResolvedPos, doc: Node): number | undefined {
+  let place: number | undefined;
+  doc.descendants((block, position) => {
+    if (!parent.attrs.id || block.attrs.id !== parent.attrs.id) return !block.isTextblock;
+    const change = new Transform(doc.copy(Fragment.from(parent)));
+    replaceChangedParts(change, doc.copy(Fragment.from(block)));
+    const { pos, deletedBefore } = change.mapping.mapResult(parentOffset + 1, -1);
+    if (!deletedBefore) place = position + pos;
+    return false;
+  });
+  return place;
+}
+
+/** Moves a step along with its paragraph, which others have moved since. */
+function moveStep(step: Step, before: Node, doc: Node): ReplaceStep | null {
+  if (!(step instanceof ReplaceStep)) return null;
+  const [$from, $to] = [before.resolve(step.from), before.resolve(step.to)];
+  const [from, to] = [$from, $to].map((place) => findInParagraph(place, doc));
+  return from && to && $from.sameParent($to) ? new ReplaceStep(from, to, step.slice) : null;
+}
+
+/**
  * Takes what waits for the writer's decision out of a document, changes it, and puts it back. Returns the texts with their new
  * original content, which the change may concern too. `isObsolete` tells whether a text is left out after the change.
  */
@@ -501,7 +527,8 @@ export function changeAround(
   // It knows which steps put back what others have removed, so that places within that content are found again.
   const mapping = new Mapping([...tr.mapping.maps]);
   for (let index = end - 1; index >= start; index--) {
-    const step = tr.steps[index]!.invert(tr.docs[index]!).map(mapping.slice(index + 1));
+    const inverse = tr.steps[index]!.invert(tr.docs[index]!);
+    const step = inverse.map(mapping.slice(index + 1)) ?? moveStep(inverse, tr.docs[index + 1]!, tr.doc);
     const text = textOfStep.get(index);
     const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
     const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;
