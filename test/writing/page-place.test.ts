@@ -36,6 +36,18 @@ function thinkFirst() {
 /** Waits until a button shows that. It moves the text below. */
 const hasBegunToThink = () => page.locator('.scene button::-p-text(Thinking)').wait();
 
+/** Presses a key after every second change of a text, before the page shows that, as a writer does who types on. */
+const pressDuringChanges = (text: string) =>
+  page.$eval(text, (element) => {
+    let changes = 0;
+    const press = () => element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift', bubbles: true }));
+    const observer = new MutationObserver(() => {
+      changes += 1;
+      if (changes % 2 === 0) press();
+    });
+    observer.observe(element, { childList: true, characterData: true, subtree: true });
+  });
+
 test.each([
   ['below a beat that is written', 'beat', 3],
   ['below a paragraph that is rewritten', 'rewriting', 8],
@@ -57,10 +69,12 @@ test.each([
   await page.click(here);
   await page.keyboard.type('Here. ');
   const before = await topOf(here);
+  await pressDuringChanges(textIn(sceneIds[0]!));
   goOn();
   await page.locator('.scene button::-p-text(Apply)').wait();
   expect(await shown(sceneIds[0]!)).toContain('New: Line 39');
-  await expect.poll(() => topOf(here)).toBeCloseTo(before, -1);
+  // The page scrolls by whole pixels.
+  await expect.poll(async () => Math.abs((await topOf(here)) - before)).toBeLessThan(1.5);
 });
 
 test.each([10, 60])(

@@ -4,7 +4,7 @@ import { getTrackedCaret } from '../editor/tracked-caret';
 import { heightOfBars } from '../kit/bars/height-of-bars';
 import { edgeOfText, selectionNear } from '../kit/keys/text-caret';
 import { distanceFromScreen } from '../novel/distance-from-screen';
-import { keepInPlace, showPart, showPartsInView } from '../novel/keep-in-place';
+import { keepInPlace, partOfPixel, showPart, showPartsInView } from '../novel/keep-in-place';
 
 /**
  * A position in the text of a scene. Text may be added before it, so it counts from the end of its block if that still
@@ -102,7 +102,7 @@ export function positionAtHeight({ view }: Editor, height: number): number {
 
 const lineAt = (sceneId: string, editor: Editor, position: number): Line => ({
   ...placeAt(sceneId, editor, position),
-  offset: edgesOf(editor, position).top - heightOfBars(),
+  offset: edgesOf(editor, position).top - partOfPixel - heightOfBars(),
 });
 
 const partOf = ({ sceneId, partId = `scene-${sceneId}` }: Line) => document.getElementById(partId);

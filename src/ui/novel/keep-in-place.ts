@@ -36,9 +36,18 @@ export const release = () => {
   held = undefined;
 };
 
+/**
+ * The part of a pixel by which the page could not scroll to the place, because it scrolls by whole ones. A new place is measured
+ * without it. Otherwise these parts would add up while the writer types.
+ */
+export let partOfPixel = 0;
+
 function scrollToPlace() {
-  const distance = Math.round(held?.distanceTo() ?? 0);
-  if (distance) window.scrollBy({ top: distance, behavior: 'instant' });
+  if (!held) return;
+  const distance = held.distanceTo();
+  const pixels = Math.round(distance);
+  partOfPixel = distance - pixels;
+  if (pixels) window.scrollBy({ top: pixels, behavior: 'instant' });
 }
 
 /** Call it when the layout of the page has changed. */
@@ -60,6 +69,8 @@ for (const move of ['keydown', 'pointerdown', 'wheel'])
       const isWheel = type === 'wheel';
       const isWithin = (part: string) => target instanceof Element && target.closest(part) !== null;
       isInText = !isWheel && isWithin('.scene-text') && (target as HTMLElement).isContentEditable;
+      // The text above may have grown since the page was last drawn. The line returns to its place before it is released.
+      if (type === 'keydown') scrollBack();
       // The wheel scrolls the page even over the bars.
       if (isWheel || !isWithin(aroundText)) release();
     },
