@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { longNight, openNovel, paragraphs, pressWithControl } from '../manuscript/novel';
 import {
@@ -8,11 +9,13 @@ import {
   openNovelId,
   page,
   patience,
+  putCaretAfter,
   quickly,
   rewriteButton,
   rewriteScene,
   rewriteSelection,
   shown,
+  slowly,
   startOnce,
   textIn,
 } from './scene';
@@ -133,4 +136,35 @@ test('a finding to which the writer has stepped stays in its place while a model
   goOn();
   await rewriteButton('Apply').wait();
   await expect.poll(() => topOf(line)).toBeCloseTo(before, -1);
+});
+
+test('F7 goes from finding to finding while a model writes above them, and Enter corrects the open one', async () => {
+  const lines = paragraphs('A wierd rain fell.', 'Nobody beleived it.', 'They definately left.').content!;
+  const { sceneIds } = await openNovel({ type: 'doc', content: [beat('first'), ...lines] });
+  const [sceneId] = sceneIds as [string];
+  Object.assign(models.setting, slowly);
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  await page.waitForFunction(() => document.querySelectorAll('.spellcheck-misspelled').length === 3);
+  await generate();
+  await expect.poll(() => shown(sceneId)).toContain('The river');
+  await putCaretAfter(sceneId, 'A ');
+  const pressAndLetGrow = async (key: KeyInput) => {
+    await page.keyboard.press(key);
+    const before = await shown(sceneId);
+    await expect.poll(async () => (await shown(sceneId)).length).toBeGreaterThan(before.length);
+  };
+  const openFinding = () =>
+    page.$eval('[data-testid="writing-check-text"]', ({ textContent }) => textContent);
+  await pressAndLetGrow('F7');
+  expect(await openFinding()).toBe('wierd');
+  // The next finding follows also when the card was closed before.
+  await pressAndLetGrow('Escape');
+  await pressAndLetGrow('F7');
+  expect(await openFinding()).toBe('beleived');
+  await pressAndLetGrow('F7');
+  expect(await openFinding()).toBe('definately');
+  // The toolbar for selected text would cover the buttons of the card.
+  expect(await page.$('[role="toolbar"][aria-keyshortcuts]')).toBeNull();
+  await page.keyboard.press('Enter');
+  expect(await shown(sceneId)).toContain('A wierd rain fell.|Nobody beleived it.|They definitely left.');
 });

@@ -41,8 +41,11 @@ export function BubbleMenu({ editor, ...menu }: SelectionBubbleMenuProps) {
   const [hasText, setHasText] = useState(() => hasSelectedText(editor));
   const [isSelecting, setSelecting] = useState(false);
   useEditorTransactionListener(editor, ({ transaction }) => {
-    const mayHaveChanged = transaction.selectionSet || transaction.docChanged;
-    if (mayHaveChanged) setHasText(hasSelectedText(editor));
+    const { selectionSet, docChanged } = transaction;
+    if (!selectionSet && !docChanged) return;
+    const isSelected = hasSelectedText(editor);
+    // A selection that the program has made stays without a toolbar when others change the text around it.
+    setHasText((isShown) => isSelected && (isShown || selectionSet));
   });
   const endSelecting = () => setSelecting(false);
   useWindowListeners({

@@ -12,6 +12,7 @@ import { useIsChatWindow } from '../kit/open-novel-id';
 import { useNovelPreferences } from '../kit/records/novel-preferences';
 import { useStore } from '../kit/store';
 import { announce, useWindowListeners } from '../kit/window-events';
+import { scrollBack } from '../novel/keep-in-place';
 import { changeAll, findAlike } from './change-all';
 import { checkerAround, goToFinding, goToNextFinding, isOnlyFinding, rectOf } from './finding-navigation';
 import { type OpenFinding, openCard } from './open-card';
@@ -20,13 +21,7 @@ import { hasSpellcheckSettingsAnchor, spellcheckSettingsPath } from './spellchec
 import type { CheckContext } from './text-checker';
 import { learnWord } from './vocabulary';
 import { WritingCheckPopover, type WritingCheckPopoverAction } from './WritingCheckPopover';
-import {
-  type GrammarItem,
-  isSameItem,
-  itemAt,
-  suggestionsInPlace,
-  writingCheckItems,
-} from './writing-check-items';
+import { findAgain, type GrammarItem, itemAt, suggestionsInPlace } from './writing-check-items';
 
 /** The card of the open finding, for all texts of the page. */
 export function WritingCheckCard() {
@@ -90,9 +85,10 @@ function Card({ open }: { open: OpenFinding }) {
  */
 function useClosingCard(
   card: RefObject<HTMLDivElement | null>,
-  { checker: { editor }, item, isSelected }: OpenFinding,
+  { checker, isSelected }: OpenFinding,
   applyFirst: () => void,
 ) {
+  const { editor } = checker;
   const { view } = editor;
   const listeners = {
     mousedown({ target }: MouseEvent) {
@@ -113,11 +109,16 @@ function useClosingCard(
   };
   useWindowListeners(listeners, { capture: true });
   useEditorTransactionListener(editor, ({ transaction }) => {
-    // A new check may no longer have the finding.
-    const isStillFound = () => writingCheckItems(editor.state).some((other) => isSameItem(other, item));
-    if (transaction.docChanged || (isPassiveUiSync(transaction) && !isStillFound())) openCard.set(null);
+    const open = openCard.read();
+    if (open?.checker !== checker || !(transaction.docChanged || isPassiveUiSync(transaction))) return;
+    // The card stays open while others change the text around its selected words. A new check may no longer have the finding.
+    const range = transaction.docChanged ? editor.state.selection : open.item;
+    const item = findAgain(editor.state, open.item, range);
+    // The card is placed beside the words, which may have moved on the screen until the page scrolls back.
+    if (item) scrollBack();
+    openCard.set(item ? { ...open, item } : null);
   });
-  useEditorEvent(editor, 'destroy', () => openCard.set(null));
+  useEditorEvent(editor, 'leave', () => openCard.set(null));
 }
 
 function useChangeAll({ checker, item }: OpenFinding, settings: SpellcheckSettings | null | undefined) {

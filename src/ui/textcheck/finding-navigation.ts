@@ -9,6 +9,7 @@ import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
 import {
   compareWritingCheckItems,
+  findAgain,
   type ItemPosition,
   isSameItem,
   itemAt,
@@ -66,9 +67,11 @@ function findLatest(focused: TextChecker | undefined): Place | undefined {
   if (!latest || !textCheckers.has(latest.checker)) return undefined;
   const { checker, item, doc } = latest;
   const { state } = checker.editor;
-  const isWithin = item.from <= state.selection.from && state.selection.to <= item.to;
-  const isThere = isWithin && state.doc === doc && (!focused || focused === checker);
-  return isThere ? latest : undefined;
+  // The words that F7 has selected stay selected when others change the text around them.
+  const present = state.doc === doc ? item : findAgain(state, item, state.selection);
+  const isWithin = present && present.from <= state.selection.from && state.selection.to <= present.to;
+  const isThere = isWithin && (!focused || focused === checker);
+  return isThere ? { checker, item: present } : undefined;
 }
 
 /** Shows a finding, if necessary in a section that was folded. */

@@ -61,6 +61,10 @@ const ruleOf = (item: WritingCheckItem) => (item.type === 'spelling' ? null : it
 export const isSameItem = (one: WritingCheckItem, other: WritingCheckItem): boolean =>
   compareWritingCheckItems(one, other) === 0 && one.text === other.text && ruleOf(one) === ruleOf(other);
 
+/** The same finding in a range to which its words may have moved. */
+export const findAgain = (state: EditorState, item: WritingCheckItem, { from, to }: DocumentRange) =>
+  writingCheckItems(state).find((other) => isSameItem(other, { ...item, from, to }));
+
 const unique = (texts: string[]) => [...new Set(texts)];
 
 /** The replacements of a finding, without its own text. */
