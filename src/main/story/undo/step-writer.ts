@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
+import type { StructureMode } from '#shared/records/novels';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { dateOfChange } from '../../records/dates';
 import type { Database } from '../../storage/database';
@@ -11,7 +12,7 @@ import { noteUnfinishedSearches } from '../search/unfinished-searches';
 import { keepToStructureMode } from '../structure-mode';
 import { rowsOfLegacyStep } from './legacy-steps';
 import { type IndexServices, indexRestored } from './restored-indexes';
-import { repairStructure } from './restored-structure';
+import { arrangeStory, readStoryOrder, repairStructure, type StoryOrder } from './restored-structure';
 import { invert, join, type RowChange, rearrangedPart, rowIdOf } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
@@ -20,6 +21,15 @@ import type { UndoHistoryModel } from './undo-log';
 export interface StoryServices extends IndexServices {
   scenes: ScenesModel;
   sceneRevisions: SceneRevisionsModel;
+}
+
+interface RestoreOptions {
+  /** Whether acts and chapters that the structure mode does not show are merged. */
+  converts?: boolean;
+  /** The order of the story after the step, if its positions were recorded in another structure mode. */
+  order?: StoryOrder;
+  /** The mode that merges acts or chapters. The default is the present one. */
+  flatMode?: StructureMode;
 }
 
 const isConversion = ({ actionType }: UndoHistoryEntry) => actionType === 'novel.structureMode';
@@ -82,21 +92,31 @@ export class StepWriter {
 
   /**
    * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first
-   * and redone afterwards, so that they can still be undone exactly. Returns everything that was written.
+   * and redone afterwards, so that they can still be undone exactly. If the structure mode changes, each of them leads
+   * to the same order of the story as in the other mode. Returns everything that was written.
    */
   private writeRows(direction: UndoDirection, entries: UndoHistoryEntry[]): RowChange[] {
     const steps = this.rows.withDependentSteps(entries.map(({ id }) => id));
     const isAlone = steps.every(({ isRequested }) => isRequested);
-    const undoneAt = direction === 'redo' && entries.find(isConversion)?.undoneAt;
+    const conversion = entries.find(isConversion);
+    const undoneAt = direction === 'redo' && conversion?.undoneAt;
     if (undoneAt && steps.some((step) => !step.isRequested && step.createdAt >= undoneAt))
       return this.redoConversion(steps, entries);
     const merged = isAlone && isOneGroup(entries) ? this.rows.mergeSteps(steps) : steps;
     const toUndo = merged.filter(({ isRequested }) => direction === 'undo' || !isRequested);
     const toRedo = merged.filter(({ isRequested }) => direction === 'redo' || !isRequested);
-    return [
-      ...toUndo.toReversed().flatMap((step) => this.restore('undo', step)),
-      ...toRedo.flatMap((step) => this.restore('redo', step)),
-    ];
+    const orders = new Map<string, StoryOrder>();
+    const undone = toUndo.toReversed().flatMap((step) => {
+      if (conversion && step.novelId === conversion.entityId)
+        orders.set(step.id, readStoryOrder(this.db, step.novelId));
+      return this.restore('undo', step);
+    });
+    const redone = toRedo.flatMap((step) => {
+      const order = orders.get(step.id);
+      const flatMode = direction === 'undo' ? order?.mode : undefined;
+      return this.restore('redo', step, { order, flatMode });
+    });
+    return [...undone, ...redone];
   }
 
   /**
@@ -105,26 +125,38 @@ export class StepWriter {
    */
   private redoConversion(steps: Step[], entries: UndoHistoryEntry[]): RowChange[] {
     for (const { id } of entries) this.undoLog.moveToTop(id);
+    const conversionIds = entries.filter(isConversion).map(({ id }) => id);
     return steps
       .filter(({ isRequested }) => isRequested)
-      .flatMap((step) => this.restore('redo', step, { converts: true }));
+      .flatMap((step) => {
+        const order = conversionIds.includes(step.id) ? readStoryOrder(this.db, step.novelId!) : undefined;
+        return this.restore('redo', step, { converts: true, order });
+      });
   }
 
   /**
    * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could
-   * not be made are kept with it for the next redo.
+   * not be made are kept with it for the next redo, except places that `order` has replaced.
    */
-  private restore(direction: UndoDirection, { id, novelId }: Step, { converts = false } = {}): RowChange[] {
+  private restore(
+    direction: UndoDirection,
+    { id, novelId }: Step,
+    { converts = false, order, flatMode }: RestoreOptions = {},
+  ): RowChange[] {
     const rows = this.rows.of(id);
+    const isPlace = (change: RowChange) => rearrangedPart(change) === 'structure';
+    const before = novelId && order && readStoryOrder(this.db, novelId);
     if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
     else this.restorer.redo(rows);
-    if (novelId && converts) keepToStructureMode(this.db, novelId);
-    if (novelId && rows.some((change) => rearrangedPart(change) === 'structure'))
+    if (novelId && rows.some(isPlace)) {
       repairStructure(this.db, novelId);
+      if (converts) keepToStructureMode(this.db, novelId);
+      if (before) arrangeStory(this.db, novelId, { before, after: order, flatMode });
+    }
     const written = this.rows.takeWritten();
     const applied = direction === 'undo' ? invert(written) : written;
     const appliedIds = new Set(applied.map(rowIdOf));
-    const missing = rows.filter((change) => !appliedIds.has(rowIdOf(change)));
+    const missing = rows.filter((change) => !appliedIds.has(rowIdOf(change)) && !(order && isPlace(change)));
     this.rows.set(id, [...applied, ...missing.map((change) => ({ ...change, isApplied: false }))]);
     return written;
   }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MutationOptions } from '#shared/records/common';
+import type { StructureMode } from '#shared/records/novels';
 import type { AppliedChange } from '#shared/records/revisions';
 import type { EntitySearchRequest } from '#shared/records/search';
 import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
@@ -256,6 +257,102 @@ test.each([
     }
   },
 );
+
+test.each<[changes: string, mode: StructureMode, work: (() => unknown)[], after: string]>([
+  ['new scenes at the end', 'scenes_only', [() => addScene('X'), () => addScene('Y')], 'a b | c / d e X Y'],
+  [
+    'a new scene at the start',
+    'scenes_only',
+    [() => addScene('X'), () => sortScenes('X a b c d e')],
+    'X a b | c / d e',
+  ],
+  [
+    'a new scene behind another one in the middle',
+    'scenes_only',
+    [
+      () => addScene('X'),
+      () => sortScenes('a b X c d e'),
+      () => addScene('Y'),
+      () => sortScenes('a b X Y c d e'),
+    ],
+    'a b X Y | c / d e',
+  ],
+  [
+    'a new scene before the last one',
+    'scenes_only',
+    [() => story.scenes.remove('d'), () => addScene('X'), () => sortScenes('a b c X e')],
+    'a b | c X / e',
+  ],
+  [
+    'a new scene, and the one before it deleted',
+    'scenes_only',
+    [() => addScene('X'), () => story.scenes.remove('e')],
+    'a b | c / d X',
+  ],
+  [
+    'a new scene, and the one before it moved',
+    'scenes_only',
+    [() => addScene('X'), () => sortScenes('a e b c d X')],
+    'a e b | c / d X',
+  ],
+  [
+    'a new chapter',
+    'chapters_scenes',
+    [() => story.chapters.create({ id: 'four', actId: 'first' }), () => addScene('X', 'four')],
+    'a b | c / d e | X',
+  ],
+])(
+  'the undo of a change of structure mode keeps the order of the story: %s',
+  async (_, structureMode, work, expected) => {
+    const silent = { skipUndo: true };
+    story.acts.remove('act', silent);
+    const parts = { first: { one: 'a b', two: 'c' }, second: { three: 'd e' } };
+    for (const [actId, chapters] of Object.entries(parts)) {
+      story.acts.create({ id: actId, novelId: 'novel' }, silent);
+      for (const [chapterId, scenes] of Object.entries(chapters)) {
+        story.chapters.create({ id: chapterId, actId }, silent);
+        for (const id of scenes.split(' ')) story.scenes.create({ id, chapterId }, silent);
+      }
+    }
+    const outline = () =>
+      story.acts
+        .list({ filter: { novelId: 'novel' } })
+        .data.map(({ chapters }) =>
+          chapters!.map(({ scenes }) => scenes!.map(({ id }) => id).join(' ')).join(' | '),
+        )
+        .join(' / ');
+    const stages = [outline()];
+    story.novels.update('novel', { structureMode });
+    const [{ id } = { id: '' }] = story.undoHistory.list();
+    for (const change of work) {
+      pause();
+      change();
+    }
+    const flat = outline();
+    for (let round = 0; round < 2; round += 1) {
+      await story.undoHistory.undo({ id });
+      expect(outline()).toBe(expected);
+      handles.sqlite.close();
+      start();
+      await story.undoHistory.redo({ id });
+      expect(outline()).toBe(flat);
+    }
+    await story.undoHistory.undo();
+    // The other changes can still be undone and redone one by one.
+    for (const _change of work) {
+      stages.splice(1, 0, outline());
+      await story.undoHistory.undo();
+    }
+    expect(outline()).toBe(stages[0]);
+    for (const stage of stages.slice(1)) {
+      await story.undoHistory.redo();
+      expect(outline()).toBe(stage);
+    }
+  },
+);
+
+const addScene = (id: string, chapterId = 'one') => story.scenes.create({ id, chapterId });
+const sortScenes = (order: string) => story.scenes.reorder('one', order.split(' '));
 
 test('two reorderings are not merged if a scene has left the chapter in between', async () => {
   const { id: other } = story.chapters.create({ actId: 'act' });
