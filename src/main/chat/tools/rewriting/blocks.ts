@@ -45,6 +45,9 @@ export class Blocks {
     const previousItem = previous && this.findEnd(previous, list === null);
     const item = { type: 'listItem', content: [block] };
     const isInList = previousItem?.type === 'listItem';
+    // The editor cannot open a list item that begins with a heading.
+    if (isInList || list)
+      Object.assign(block, { type: 'paragraph', attrs: { ...block.attrs, level: undefined } });
     const added = isInList ? item : list ? { type: list, content: [item] } : block;
     const parent = previousItem ? this.parents.get(previousItem)! : this.document;
     const siblings = parent.content!;

@@ -140,6 +140,12 @@ test.each<Case>([
     '<p>It rained.</p><p>Bo slept.</p><p>She <i>ran</i> home.</p><h2>Night</h2>',
   ],
   [
+    'a heading moves into a list',
+    '<h2>Night</h2><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
+    () => 'Rope\n\nNight\n\nSalt',
+    '<ul><li><p>Rope</p></li><li><p>Night</p></li><li><p>Salt</p></li></ul>',
+  ],
+  [
     'a completely new text has none of the old formatting',
     '<h2>Night</h2><p>The <i>old</i> man sat by the river.</p><beat><p>Go</p></beat>',
     () => 'Morning\n\nNobody knew the way, or why.\n\nThey went on.',
@@ -228,6 +234,12 @@ test.each<Case>([
   requireEditorDocument(result, 'plain');
 });
 
+/** All blocks of a text, but not the words in them. */
+const blocksIn = (node: DocumentNode): DocumentNode[] =>
+  childNodes(node)
+    .filter(({ type }) => type !== 'text' && type !== 'hardBreak')
+    .flatMap((block) => [block, ...blocksIn(block)]);
+
 test('after random changes the text reads as the model wrote it, and hidden parts are still there', () => {
   const dice = createRandom(7);
   const words = 'red blue sea ship night old man went home and then'.split(' ');
@@ -257,6 +269,7 @@ test('after random changes the text reads as the model wrote it, and hidden part
   for (let round = 0; round < 300; round += 1) {
     const before = Array.from({ length: 1 + dice.below(8) }, () => dice.pick(blocks)()).join('');
     const stored = document(before);
+    for (const [id, block] of blocksIn(stored).entries()) block.attrs = { ...block.attrs, id: String(id) };
     expect(rewriteText(stored, proseForAi(stored), 'plainWords')).toEqual(stored);
 
     const parts = proseForAi(stored).split('\n\n');
@@ -265,6 +278,9 @@ test('after random changes the text reads as the model wrote it, and hidden part
     const result = rewriteText(stored, parts.join('\n\n'), 'plainWords');
     const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
     expect(inOneLine(proseForAi(result)), before).toBe(inOneLine(parts.join('\n\n')));
+    const ids = blocksIn(result).flatMap(({ attrs }) => attrs?.id ?? []);
+    expect(new Set(ids).size, before).toBe(ids.length);
+    for (const { attrs } of blocksIn(result)) delete attrs?.id;
     expect(unseen(written(result)), before).toEqual(unseen(before));
     requireEditorDocument(result, 'scene');
   }

@@ -10,11 +10,13 @@ const isBreak = (node?: DocumentNode) => node?.type === 'hardBreak';
 
 export function splitStanzas(block: DocumentNode): DocumentNode {
   const parts: DocumentNode[] = [];
+  // A stanza may move to another place. The id stays with the paragraph.
+  const { id: _, ...attrs } = block.attrs ?? {};
   const inline = childNodes(block);
   inline.forEach((node, index) => {
     const isBlankLine = isBreak(node) && (isBreak(inline[index - 1]) || isBreak(inline[index + 1]));
     const type = isBlankLine ? STANZA_BREAK : block.type;
-    if (parts.at(-1)?.type !== type) parts.push({ ...block, type, content: [] });
+    if (parts.at(-1)?.type !== type) parts.push({ ...block, attrs, type, content: [] });
     parts.at(-1)!.content!.push(node);
   });
   return parts.length > 1 ? { ...block, type: STANZAS, content: parts } : block;
