@@ -32,6 +32,7 @@ interface RestoreOptions {
   flatMode?: StructureMode;
 }
 
+const isPlace = (change: RowChange) => rearrangedPart(change) === 'structure';
 const isConversion = ({ actionType }: UndoHistoryEntry) => actionType === 'novel.structureMode';
 
 /** Undoes and redoes steps of the history by writing the rows that they have changed, all in one transaction. */
@@ -107,7 +108,7 @@ export class StepWriter {
     const toRedo = merged.filter(({ isRequested }) => direction === 'redo' || !isRequested);
     const orders = new Map<string, StoryOrder>();
     const undone = toUndo.toReversed().flatMap((step) => {
-      if (conversion && step.novelId === conversion.entityId)
+      if (conversion && step.novelId === conversion.entityId && this.rows.of(step.id).some(isPlace))
         orders.set(step.id, readStoryOrder(this.db, step.novelId));
       return this.restore('undo', step);
     });
@@ -144,7 +145,6 @@ export class StepWriter {
     { converts = false, order, flatMode }: RestoreOptions = {},
   ): RowChange[] {
     const rows = this.rows.of(id);
-    const isPlace = (change: RowChange) => rearrangedPart(change) === 'structure';
     const before = novelId && order && readStoryOrder(this.db, novelId);
     if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
     else this.restorer.redo(rows);
