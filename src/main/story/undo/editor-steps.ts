@@ -100,8 +100,8 @@ function matches(stored: UndoState, state: UndoState): boolean {
  * The part of a value that the writer sees. An editor returns an empty text for a missing one, and adds attributes to the
  * blocks of a document. Neither is an undo step. A lore text is JSON within JSON, so its quotes are escaped.
  */
-const shownText = (value: unknown) =>
+export const shownText = (value: unknown) =>
   JSON.stringify(value || null)
     .replace(/\\+"/g, '"')
-    .replace(/"id":"[^"]*",?|"textAlign":null,?/g, '')
+    .replace(/"id":(?:"[^"]*"|null),?|"textAlign":null,?/g, '')
     .replaceAll(',"attrs":{}', '');

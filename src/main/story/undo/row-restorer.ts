@@ -2,6 +2,7 @@ import { groupBy } from '../../records/collections';
 import { dateOfChange } from '../../records/dates';
 import { mergeColumns } from '../../records/merge-documents';
 import type { Database } from '../../storage/database';
+import { shownText } from './editor-steps';
 import { parentColumns, withoutStaleMoves } from './restored-structure';
 import { invert, type RowChange, type Values } from './row-changes';
 import { columnsOf, storyTables } from './row-triggers';
@@ -74,12 +75,14 @@ export class RowRestorer {
     const row = this.read(change);
     if (!row) return;
     const { before, after } = change as { before: Values; after: Values };
-    const names = Object.keys(after).filter(
-      (name) => name in row && (overwrites || row[name] === before[name]),
-    );
+    // An undo in an editor can lead back to the same text with other ids.
+    const isUnchanged = (name: string) =>
+      row[name] === before[name] || (row[name] && shownText(row[name]) === shownText(before[name]));
+    const names = Object.keys(after).filter((name) => name in row && (overwrites || isUnchanged(name)));
     // A later step is redone after an earlier one was undone. Its text then still contains the undone words, which the
     // merge removes.
-    const values = names.map((name) => [name, mergeColumns(after[name], before[name], row[name])]);
+    const merge = (name: string) => mergeColumns(after[name], before[name], row[name]);
+    const values = names.map((name) => [name, isUnchanged(name) ? after[name] : merge(name)]);
     if (names.length) this.set(change, row, Object.fromEntries(values));
   }
 

@@ -354,6 +354,32 @@ test.each<[changes: string, mode: StructureMode, work: (() => unknown)[], after:
 const addScene = (id: string, chapterId = 'one') => story.scenes.create({ id, chapterId });
 const sortScenes = (order: string) => story.scenes.reorder('one', order.split(' '));
 
+test('a lore text that a chat has changed can be undone after an undo in its editor, which has given ids to the new paragraphs', async () => {
+  const text = (...lines: [string | null, string][]) =>
+    JSON.stringify({
+      type: 'doc',
+      content: lines.map(([id, words]) => ({
+        type: 'paragraph',
+        attrs: { id, textAlign: null },
+        content: [{ type: 'text', text: words }],
+      })),
+    });
+  const { id } = story.loreEntries.create({
+    novelId: 'novel',
+    name: 'Ann',
+    description: text(['a', 'Rows.']),
+  });
+  pause();
+  const chat = { source: 'chat_tool', undoGroupId: 'chat_message:1' } as const;
+  story.loreEntries.update(id, { description: text([null, 'Gulls.'], ['a', 'Rows.']) }, chat);
+  pause();
+  story.loreEntries.update(id, { description: text(['b', 'Gulls.'], ['a', 'Rows. Sings.']) });
+  const edit = { step: 'undo' } as const;
+  story.loreEntries.update(id, { description: text(['b', 'Gulls.'], ['a', 'Rows.']), edit });
+  await story.undoHistory.undo();
+  expect(story.loreEntries.getOne(id)!.description).not.toContain('Gulls.');
+});
+
 test('two reorderings are not merged if a scene has left the chapter in between', async () => {
   const { id: other } = story.chapters.create({ actId: 'act' });
   pause();

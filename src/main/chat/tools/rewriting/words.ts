@@ -44,7 +44,7 @@ export function toInlineNodes(words: Word[]): DocumentNode[] {
     const own = marks.length ? { marks } : {};
     if (text === '\n') inline.push({ type: 'hardBreak', ...own });
     else if (last?.type === 'text' && isSame(last.marks ?? [], marks)) last.text += text;
-    else inline.push({ type: 'text', text, ...own });
+    else inline.push({ type: 'text', ...own, text });
   }
   return inline;
 }
