@@ -346,6 +346,11 @@ describe('the text and its host', () => {
       'Ann ran.|It rained. She rows. Bo slept.',
     ],
     [
+      'join it with the one before, and move others above',
+      'c: Bo slept.|a: Ann ran. It rained.',
+      'Bo slept.|Ann ran. It rained. She rows.',
+    ],
+    [
       'join it with the one before',
       'a: Ann ran. It rained.|c: Bo slept.',
       'Ann ran. It rained. She rows.|Bo slept.',

@@ -138,13 +138,17 @@ describe.each(Object.entries(places))('in place of %s', (_, place) => {
   });
 });
 
-test('a rewriting goes along with its paragraph when others move that', () => {
+test.each([
+  ['The river rose.', 'It rained. Nobody slept.'],
+  ['Nobody slept', 'The river rose. It rained..'],
+  ['The river rose. Nobody slept.', 'It rained.'],
+])('a rewriting of "%s" goes along with its paragraph when others move that', (words, expected) => {
   const tr = new Transform(scene);
-  const text = write(tr, places['words of a paragraph']!, 'It rained');
+  const text = write(tr, passage(scene, words), 'It rained.');
   const { children } = scene;
   const moved = scene.copy(Fragment.from([...children.toSpliced(1, 1), children[1]!]));
   const changed = changeAround(tr, [text], () => replaceChangedParts(tr, moved));
-  expect(textOf(tr.doc)).toMatch(/^The Weir \/ a boat.* \/ The river rose\. It rained\.$/);
+  expect(tr.doc.lastChild!.textContent).toBe(expected);
   expect(withoutWaiting(tr.doc, [changed.get(text)!]).toJSON()).toEqual(moved.toJSON());
 });
 

@@ -480,29 +480,55 @@ export function withoutWaiting(
   return tr.doc;
 }
 
+/** The position of a block, wherever others have moved it. */
+function findBlock(doc: Node, { attrs: { id } }: Node): number | undefined {
+  let found: number | undefined;
+  doc.descendants((block, position) => {
+    if (id && block.attrs.id === id) found ??= position;
+    return found === undefined && !block.isTextblock;
+  });
+  return found;
+}
+
+/** The text of a block, or of its beginning, with a sign for each line break. */
+const textOf = (block: Node, end = block.content.size) => block.textBetween(0, end, null, '\n');
+
 /**
- * Finds a place in its paragraph, wherever others have moved that. Returns undefined if the word before the place is no longer
- * there, because they have split the paragraph or joined it to another one.
+ * Finds a place in its paragraph, wherever others have moved that, or in one to which they have joined it. Returns undefined if
+ * the word before the place is in neither.
  */
 export function findInParagraph({ parent, parentOffset }: ResolvedPos, doc: Node): number | undefined {
-  let place: number | undefined;
-  doc.descendants((block, position) => {
-    if (!parent.attrs.id || block.attrs.id !== parent.attrs.id) return !block.isTextblock;
+  const position = findBlock(doc, parent);
+  if (position !== undefined) {
     const change = new Transform(doc.copy(Fragment.from(parent)));
-    replaceChangedParts(change, doc.copy(Fragment.from(block)));
+    replaceChangedParts(change, doc.copy(Fragment.from(doc.nodeAt(position)!)));
     const { pos, deletedBefore } = change.mapping.mapResult(parentOffset + 1, -1);
-    if (!deletedBefore) place = position + pos;
-    return false;
+    if (!deletedBefore) return position + pos;
+  }
+  const words = textOf(parent, parentOffset);
+  let place: number | undefined;
+  doc.descendants((block, start) => {
+    const at = block.isTextblock && words ? textOf(block).lastIndexOf(words) : -1;
+    if (at >= 0) place ??= start + 1 + at + words.length;
+    return !block.isTextblock;
   });
   return place;
 }
 
-/** Moves a step along with its paragraph, which others have moved since. */
+/**
+ * Moves a step along with the words that it replaces, wherever others have moved their blocks. Returns null if there are none, or
+ * if others have changed them.
+ */
 function moveStep(step: Step, before: Node, doc: Node): ReplaceStep | null {
-  if (!(step instanceof ReplaceStep)) return null;
-  const [$from, $to] = [before.resolve(step.from), before.resolve(step.to)];
-  const [from, to] = [$from, $to].map((place) => findInParagraph(place, doc));
-  return from && to && $from.sameParent($to) ? new ReplaceStep(from, to, step.slice) : null;
+  if (!(step instanceof ReplaceStep) || step.from === step.to) return null;
+  const $from = before.resolve(step.from);
+  const isWithin = $from.parent.isTextblock;
+  const position = findBlock(doc, isWithin ? $from.parent : $from.nodeAfter!);
+  if (position === undefined) return null;
+  const from = position + (isWithin ? $from.parentOffset + 1 : 0);
+  const to = from + step.to - step.from;
+  const isSame = to <= doc.content.size && doc.slice(from, to).eq(before.slice(step.from, step.to));
+  return isSame ? new ReplaceStep(from, to, step.slice) : null;
 }
 
 /**
@@ -528,7 +554,8 @@ export function changeAround(
   const mapping = new Mapping([...tr.mapping.maps]);
   for (let index = end - 1; index >= start; index--) {
     const inverse = tr.steps[index]!.invert(tr.docs[index]!);
-    const step = inverse.map(mapping.slice(index + 1)) ?? moveStep(inverse, tr.docs[index + 1]!, tr.doc);
+    const step =
+      moveStep(inverse, tr.docs[index + 1] ?? tr.doc, tr.doc) ?? inverse.map(mapping.slice(index + 1));
     const text = textOfStep.get(index);
     const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
     const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;
