@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model';
 import { ReplaceStep } from '@tiptap/pm/transform';
-import { and, eq, gt, gte, max, sql } from 'drizzle-orm';
+import { and, eq, gt, gte, inArray, max, sql } from 'drizzle-orm';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { docToPlainText, type EditorDocument, plainTextToDoc } from '#shared/documents/index';
 import type { MutationOptions } from '#shared/records/common';
@@ -342,9 +342,27 @@ export class SceneRevisionsModel extends RecordModel<
     const document = revisionContent(content);
     const current = this.current(sceneId) ?? newestRevision(this.db, sceneId);
     if (!current || hasSameText(this.getOne(current.id)!, document)) return;
-    const revision = this.storeUnlisted(sceneId, content);
+    const revision = this.findInHistory(sceneId, document, direction) ?? this.storeUnlisted(sceneId, content);
     const states = { before: { revisionId: current.id }, after: { revisionId: revision.id } };
     recordEditorStep(this.services.undoLog, { ...changeOf(revision), ...states }, direction);
+  }
+
+  /** The nearest revision to which undo or redo leads that has the given text. Others can have the same text too. */
+  private findInHistory(
+    sceneId: string,
+    document: RevisionContent,
+    direction: UndoDirection,
+  ): SceneRevision | undefined {
+    const { done, undone } = this.services.undoLog.listAround(textScope(sceneId));
+    const states = direction === 'undo' ? done.map(({ before }) => before) : undone.map(({ after }) => after);
+    const ids = states.map((state) => String(state?.revisionId));
+    const { id, contentText } = sceneRevisionsTable;
+    const hasSameWords = and(inArray(id, ids), eq(contentText, document.contentText));
+    const alike = this.db.select({ id }).from(sceneRevisionsTable).where(hasSameWords).all();
+    return ids
+      .filter((each) => alike.some((revision) => revision.id === each))
+      .map((each) => this.getOne(each)!)
+      .find((revision) => hasSameText(revision, document));
   }
 
   /** Stores a revision without adding it to the undo history. */

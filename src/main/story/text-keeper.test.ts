@@ -174,6 +174,29 @@ test('bold type that was undone in the editor leaves no undo step, though the ed
   expect(story.undoHistory.list()).toEqual([]);
 });
 
+test('one undo in the editor can take back what the history has in two steps', () => {
+  const typed = (words: string) => {
+    const content = paragraph(words);
+    content.content![0]!.attrs = { id: 'first' };
+    return content;
+  };
+  const { content } = story.scenes.getOne('dawn')!;
+  const save = (words: string, step?: 'undo') => {
+    const { updatedAt: knownDate } = story.scenes.getOne('dawn')!;
+    if (step)
+      story.undoHistory.syncSceneRevision({ sceneId: 'dawn', content: typed(words), direction: step });
+    story.scenes.update('dawn', { content: typed(words), edit: { knownDate, step } });
+  };
+  const first = docToPlainText(content);
+  for (const words of [`${first} One.`, `${first} One. Two.`]) {
+    save(words);
+    story.sceneRevisions.storeTyped();
+  }
+  expect(story.undoHistory.list()).toHaveLength(2);
+  save(first, 'undo');
+  expect(story.undoHistory.list()).toEqual([]);
+});
+
 test('a redo in the editor to words that no revision has does not end the redo of other changes', async () => {
   text();
   story.scenes.update('dawn', { summary: 'Rain' });
