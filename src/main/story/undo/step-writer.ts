@@ -129,10 +129,7 @@ export class StepWriter {
     const conversionIds = entries.filter(isConversion).map(({ id }) => id);
     return steps
       .filter(({ isRequested }) => isRequested)
-      .flatMap((step) => {
-        const order = conversionIds.includes(step.id) ? readStoryOrder(this.db, step.novelId!) : undefined;
-        return this.restore('redo', step, { converts: true, order });
-      });
+      .flatMap((step) => this.restore('redo', step, { converts: conversionIds.includes(step.id) }));
   }
 
   /**
@@ -144,7 +141,8 @@ export class StepWriter {
     { id, novelId }: Step,
     { converts = false, order, flatMode }: RestoreOptions = {},
   ): RowChange[] {
-    const rows = this.rows.of(id);
+    // The acts and chapters of that time may be gone, so a conversion is made anew, from the novel's mode alone.
+    const rows = this.rows.of(id).filter(({ table }) => !converts || table === 'novels');
     const before = novelId && order && readStoryOrder(this.db, novelId);
     if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
     else this.restorer.redo(rows);

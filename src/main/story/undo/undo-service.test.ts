@@ -351,6 +351,18 @@ test.each<[changes: string, mode: StructureMode, work: (() => unknown)[], after:
   },
 );
 
+test('a change of structure mode that is redone after the first chapter was deleted shows the other scenes', async () => {
+  story.chapters.create({ id: 'two', actId: 'act' });
+  story.scenes.create({ id: 'last', chapterId: 'two' });
+  pause();
+  story.novels.update('novel', { structureMode: 'scenes_only' });
+  const [{ id } = { id: '' }] = story.undoHistory.list();
+  await story.undoHistory.undo({ id });
+  story.chapters.remove('chapter');
+  await story.undoHistory.redo({ id });
+  expect(story.scenes.getAllWithDetailsForNovel('novel').map((scene) => scene.id)).toEqual(['last']);
+});
+
 const addScene = (id: string, chapterId = 'one') => story.scenes.create({ id, chapterId });
 const sortScenes = (order: string) => story.scenes.reorder('one', order.split(' '));
 
