@@ -506,9 +506,11 @@ export function findInParagraph({ parent, parentOffset }: ResolvedPos, doc: Node
     if (!deletedBefore) return position + pos;
   }
   const words = textOf(parent, parentOffset);
+  // A single word can stand anywhere.
+  if (!/\S\s+\S/.test(words)) return undefined;
   let place: number | undefined;
   doc.descendants((block, start) => {
-    const at = block.isTextblock && words ? textOf(block).lastIndexOf(words) : -1;
+    const at = block.isTextblock ? textOf(block).lastIndexOf(words) : -1;
     if (at >= 0) place ??= start + 1 + at + words.length;
     return !block.isTextblock;
   });
@@ -523,8 +525,9 @@ function moveStep(step: Step, before: Node, doc: Node): ReplaceStep | null {
   if (!(step instanceof ReplaceStep) || step.from === step.to) return null;
   const $from = before.resolve(step.from);
   const isWithin = $from.parent.isTextblock;
-  const position = findBlock(doc, isWithin ? $from.parent : $from.nodeAfter!);
-  if (position === undefined) return null;
+  const block = isWithin ? $from.parent : $from.nodeAfter;
+  const position = block && findBlock(doc, block);
+  if (typeof position !== 'number') return null;
   const from = position + (isWithin ? $from.parentOffset + 1 : 0);
   const to = from + step.to - step.from;
   const isSame = to <= doc.content.size && doc.slice(from, to).eq(before.slice(step.from, step.to));

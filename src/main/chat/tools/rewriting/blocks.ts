@@ -46,7 +46,7 @@ export class Blocks {
     const item = { type: 'listItem', content: [block] };
     const isInList = previousItem?.type === 'listItem';
     // The editor cannot open a list item that begins with a heading.
-    if (isInList || list)
+    if ((isInList || list) && block.type === 'heading')
       Object.assign(block, { type: 'paragraph', attrs: { ...block.attrs, level: undefined } });
     const added = isInList ? item : list ? { type: list, content: [item] } : block;
     const parent = previousItem ? this.parents.get(previousItem)! : this.document;
