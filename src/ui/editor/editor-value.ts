@@ -19,8 +19,8 @@ import { readCaret } from './transactions';
 export type EditorValue = EditorDocument | string | null | undefined;
 
 /**
- * What becomes of an editor's own steps when an undo or a redo of the story replaces its text. They return if the text had any
- * before; otherwise they are kept if none of them was undone.
+ * The editor's own steps after an undo or a redo of the story has replaced its text. Those that the text had before return. If it
+ * had none, `returnOrKeep` keeps the present ones, because none of them was undone.
  */
 type StepsAfterUndo = 'return' | 'returnOrKeep';
 
