@@ -10,6 +10,7 @@ import type { SceneRevisionsModel } from '../scene-revisions';
 import type { ScenesModel } from '../scenes';
 import { noteUnfinishedSearches } from '../search/unfinished-searches';
 import { keepToStructureMode } from '../structure-mode';
+import { shownText } from './editor-steps';
 import { rowsOfLegacyStep } from './legacy-steps';
 import { type IndexServices, indexRestored } from './restored-indexes';
 import { arrangeStory, readStoryOrder, repairStructure, type StoryOrder } from './restored-structure';
@@ -60,7 +61,7 @@ export class StepWriter {
       const written = join(this.writeRows(direction, entries));
       hasVisibleChange =
         written.some((change) => this.restorer.isVisible(change)) ||
-        textKeys.some((key, index) => differ(texts[index]!, this.readText(key)));
+        textKeys.some((key, index) => shownText(texts[index]) !== shownText(this.readText(key)));
       for (const { id } of entries) {
         if (direction === 'undo') this.undoLog.markUndone(id);
         else this.undoLog.markRedone(id);
@@ -193,12 +194,6 @@ export class StepWriter {
     afterWriting(`mentions in note ${id}`, () => this.services.mentions.syncForNote(id));
     this.services.entitySearchIndex.syncNotes([id]);
   }
-}
-
-/** Whether the texts differ in more than the ids of their paragraphs. */
-function differ(before: string, after: string): boolean {
-  const withoutIds = (text: string) => text.replace(/"id":"[^"]*"/g, '');
-  return withoutIds(before) !== withoutIds(after);
 }
 
 const isOneGroup = ([first, ...others]: UndoHistoryEntry[]) =>
