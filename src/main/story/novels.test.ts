@@ -167,18 +167,19 @@ describe('a change of structure mode', () => {
     expect(outline()).toEqual([['', [['', ['a1', 'b1', 'c1', 'd1', 'd2']]]]]);
   });
 
-  it('back to acts moves nothing, and a deleted act can be restored in any mode', async () => {
+  it('back to acts moves nothing, and a deleted act comes back if the novel has acts', async () => {
     const { novels, acts } = world;
     const { novel, second, empty } = createStory();
     acts.remove(empty);
     acts.remove(second.id);
     novels.update(novel.id, { structureMode: 'chapters_scenes' });
     await bringBack(second.id);
+    expect(outline()).toHaveLength(1);
     const flat = rows();
     novels.update(novel.id, { structureMode: 'acts_chapters_scenes' });
     expect(rows()).toEqual(flat);
     await bringBack(empty);
-    expect(outline().map(([title]) => title)).toEqual(['One', 'Two', 'Empty']);
+    expect(outline().map(([title]) => title)).toEqual(['One', 'Empty']);
   });
 
   it('succeeds even if no revision can be stored', () => {

@@ -29,9 +29,8 @@ export function countStructure(db: Database, novelId: string) {
 /** Merges acts and chapters that the structure mode of the novel does not show. */
 export function keepToStructureMode(db: Database, novelId: string): void {
   const novel = db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
-  const { acts, chapters } = countStructure(db, novelId);
-  if (novel?.structureMode === 'chapters_scenes' && acts > 1) flattenToChaptersOnly(db, novelId);
-  if (novel?.structureMode === 'scenes_only' && chapters > 1) flattenToScenesOnly(db, novelId);
+  if (novel?.structureMode === 'chapters_scenes') flattenToChaptersOnly(db, novelId);
+  if (novel?.structureMode === 'scenes_only') flattenToScenesOnly(db, novelId);
 }
 
 export function flattenToChaptersOnly(db: Database, novelId: string): void {

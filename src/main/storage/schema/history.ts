@@ -83,7 +83,8 @@ export const undoHistoryTable = sqliteTable('undo_history', {
 
 /**
  * The changes of each undo step to the rows of the story: changed columns, or the whole row when it was created or
- * deleted. `stands` is false for a change that could not be repeated by a redo.
+ * deleted. `stands` is false for a change that could not be repeated by a redo. A row whose table is `redo` has what the redo of
+ * a change of structure mode needs.
  */
 export const undoRowsTable = sqliteTable(
   'undo_rows',

@@ -1,21 +1,9 @@
-import { and, eq } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import type { EntityState } from '#shared/records/common';
-import type { StructureMode } from '#shared/records/novels';
-import { lcsDiff } from '#shared/sequence-diff';
 import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
-import { isOneOf } from '../../storage/prepared';
-import { novelsTable } from '../../storage/schema';
-import {
-  actLevel,
-  chapterLevel,
-  type Level,
-  nextPosition,
-  sceneLevel,
-  visibleIds,
-  writeOrder,
-} from '../positions';
-import { chapterIdsOfNovel, placeIn, sceneIdsOfNovel } from '../structure';
+import { chapterLevel, type Level, nextPosition, sceneLevel } from '../positions';
+import { placeIn } from '../structure';
 import type { RowChange, Values } from './row-changes';
 
 /** The columns that refer to the parent, by table. */
@@ -25,7 +13,7 @@ export const parentColumns: Record<string, string> = {
   scenes: 'chapter_id',
 };
 /** The SQL for the ids of all parents in a novel, by table. */
-const parentsOf: Record<string, string> = {
+export const parentsOf: Record<string, string> = {
   acts: '?',
   chapters: 'select id from acts where novel_id = ?',
   scenes: 'select chapters.id from acts join chapters on act_id = acts.id where novel_id = ?',
@@ -79,66 +67,6 @@ function isNewOrder(changes: RowChange[]): boolean {
     changes.toSorted((one, other) => Number(one[side]!.position) - Number(other[side]!.position));
   const then = orderIn('after');
   return orderIn('before').some((change, index) => change !== then[index]);
-}
-
-/** The visible chapters and scenes in the order of the story, which a change of structure mode does not affect. */
-export interface StoryOrder {
-  mode: StructureMode;
-  chapters: string[];
-  scenes: string[];
-}
-
-export function readStoryOrder(db: Database, novelId: string): StoryOrder {
-  const novel = db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get()!;
-  return {
-    mode: novel.structureMode,
-    chapters: chapterIdsOfNovel(db, novelId),
-    scenes: sceneIdsOfNovel(db, novelId),
-  };
-}
-
-/**
- * Brings the story from the order `before` to the order `after`, which comes from another structure mode. `flatMode` is
- * the one of both modes in which all scenes are in one chapter, or all chapters in one act. It does not tell to which
- * chapter a new or moved scene belongs, so the scene joins the one that it follows. Chapters join acts in the same way.
- */
-export function arrangeStory(
-  db: Database,
-  novelId: string,
-  {
-    before,
-    after,
-    flatMode = readStoryOrder(db, novelId).mode,
-  }: { before: StoryOrder; after: StoryOrder; flatMode?: StructureMode },
-): void {
-  if (flatMode === 'acts_chapters_scenes') return;
-  const areScenes = flatMode === 'scenes_only';
-  const level = areScenes ? sceneLevel : chapterLevel;
-  const parentIds = areScenes ? chapterIdsOfNovel(db, novelId) : visibleIds(db, actLevel, novelId);
-  const parentOf = readParents(db, level, parentIds);
-  const kind = areScenes ? 'scenes' : 'chapters';
-  let parentId = parentIds[0]!;
-  // New scenes are added at the end, so of two neighbours that have changed places, the one now first counts as moved.
-  const rows = lcsDiff(after[kind], before[kind]).flatMap(({ type, value: id }) => {
-    if (type === 'insert' || !parentOf.has(id)) return [];
-    if (type === 'equal') parentId = parentOf.get(id)!;
-    return [{ id, parentId }];
-  });
-  for (const [id, children] of groupBy(rows, (row) => row.parentId)) {
-    const order = children.map((child) => child.id);
-    writeOrder(db, level, order, { [level.parentField]: id });
-  }
-  renumber(db, `${level.name}s`, novelId);
-}
-
-/** The parents of all visible rows under them, by the id of the row. */
-function readParents(db: Database, { table, parent }: Level, parentIds: string[]): Map<string, string> {
-  const rows = db
-    .select({ id: table.id, parentId: parent })
-    .from(table)
-    .where(and(isOneOf(parent, parentIds), eq(table.state, 'active')))
-    .all();
-  return new Map(rows.map(({ id, parentId }) => [id, parentId as string]));
 }
 
 /**

@@ -31,8 +31,11 @@ export function join(changes: RowChange[]): RowChange[] {
 function withoutSameValues(change: RowChange): RowChange {
   const { before, after } = change;
   if (!before || !after) return change;
-  const changed = Object.keys(after).filter((name) => before[name] !== after[name]);
-  return { ...change, before: pick(before, changed), after: pick(after, changed) };
+  const isChanged = (name: string) => before[name] !== after[name];
+  const isMove = parentColumns.some((name) => name in after && isChanged(name));
+  // The position under another parent belongs to the move, also if it is the same number.
+  const names = Object.keys(after).filter((name) => isChanged(name) || (isMove && name === 'position'));
+  return { ...change, before: pick(before, names), after: pick(after, names) };
 }
 
 export const pick = (values: Values, names: string[]): Values =>
@@ -41,7 +44,8 @@ export const pick = (values: Values, names: string[]): Values =>
 const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;
 
 const structureTables = ['novels', 'acts', 'chapters', 'scenes'];
-const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
+const parentColumns = ['act_id', 'chapter_id'];
+const placeColumns = ['state', 'position', ...parentColumns, 'structure_mode'];
 
 /**
  * The part of the story in which the change adds, removes or moves something. Null for other changes. Databases store
@@ -50,4 +54,12 @@ const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mo
 export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'codex' | null {
   if (before && after && !placeColumns.some((name) => name in after)) return null;
   return structureTables.includes(table) ? 'structure' : 'codex';
+}
+
+/** The change without the place of an act, a chapter or a scene. A row that it had removed stays. */
+export function withoutPlace<Change extends RowChange>(change: Change): Change[] {
+  const { table, before, after } = change;
+  if (rearrangedPart(change) !== 'structure' || table === 'novels' || !before) return [change];
+  const names = Object.keys(after ?? {}).filter((name) => !placeColumns.includes(name));
+  return names.length ? [{ ...change, before: pick(before, names), after: pick(after!, names) }] : [];
 }

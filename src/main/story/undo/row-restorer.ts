@@ -95,7 +95,10 @@ export class RowRestorer {
   }
 
   private insert(change: RowChange): void {
-    if (this.read(change)) return;
+    const present = this.read(change);
+    // A redo had only archived it.
+    if (present?.state === 'archived') this.set(change, present, { state: change.after!.state });
+    if (present) return;
     const { table, after } = change;
     const row = { ...after };
     for (const { column, parent } of this.describe(table).references) {

@@ -5,7 +5,7 @@ import { invert, join, pick, type RowChange, rearrangedPart } from './row-change
 import { createRowTriggers } from './row-triggers';
 
 /** A change of a row as it is stored with its step. */
-interface StepChange extends RowChange {
+export interface StepChange extends RowChange {
   /** False if a redo could not make the change, because something else had changed since. */
   isApplied: boolean;
 }
@@ -16,6 +16,10 @@ export interface Step {
   createdAt: string;
   /** Whether the step itself is to be undone or redone. Other steps only depend on such a step. */
   isRequested: boolean;
+  /** Whether the step changes the structure mode of a novel. */
+  changesMode: boolean;
+  /** Whether the step changes the place of anything in the structure. */
+  rearranges: boolean;
 }
 
 /** A step that was recorded in the current transaction. */
@@ -87,7 +91,7 @@ export class StepRows {
     const rows = this.sqlite
       .prepare(
         `select table_name "table", row_key key, before_json old, after_json new, stands from undo_rows
-        where step_id = ? and coalesce(before_json, after_json) is not null`,
+        where step_id = ? and coalesce(before_json, after_json) is not null and table_name <> 'redo'`,
       )
       .all(stepId) as (WrittenRow & { stands: number })[];
     return rows.map(({ stands, ...row }) => ({ ...toChange(row), isApplied: stands === 1 }));
@@ -106,6 +110,40 @@ export class StepRows {
     const insert = this.sqlite.prepare('insert into undo_rows values (?, ?, ?, ?, ?, ?)');
     for (const { table, key, before, after, isApplied = true } of rows)
       insert.run(stepId, table, key, write(before), write(after), Number(isApplied));
+  }
+
+  /** Keeps with a step what its redo needs, until the rows of the step are stored anew. */
+  keepForRedo(stepId: string, value: object): void {
+    const keep = this.sqlite.prepare("insert into undo_rows values (?, 'redo', ?, null, ?, 1)");
+    keep.run(stepId, stepId, write(value));
+  }
+
+  keptForRedo(stepId: string): unknown {
+    const kept = this.sqlite.prepare(
+      "select after_json from undo_rows where step_id = ? and table_name = 'redo'",
+    );
+    return read(kept.pluck().get(stepId) as string | null);
+  }
+
+  /** All rows of some steps as a text, which `restoreAll` stores again. */
+  readAll(stepIds: string[]): string {
+    const all = this.sqlite.prepare(
+      `select json_group_array(json_array(step_id, table_name, row_key, before_json, after_json, stands))
+      from undo_rows where step_id in (select value from json_each(?))`,
+    );
+    return all.pluck().get(JSON.stringify(stepIds)) as string;
+  }
+
+  restoreAll(rows: string): void {
+    this.sqlite
+      .prepare('delete from undo_rows where step_id in (select value ->> 0 from json_each(?))')
+      .run(rows);
+    this.sqlite
+      .prepare(
+        `insert into undo_rows
+        select value ->> 0, value ->> 1, value ->> 2, value ->> 3, value ->> 4, value ->> 5 from json_each(?)`,
+      )
+      .run(rows);
   }
 
   /** Moves the changes of several steps to the last one, so that a group of a hundred changes is undone as one. */
@@ -145,6 +183,7 @@ export class StepRows {
       .prepare(
         `with requested as (select value from json_each(?))
         select steps.id, novel_id novelId, created_at createdAt,
+          max(table_name = 'novels') changesMode, max(table_name = 'structure') rearranges,
           json_group_array(iif(table_name = 'structure', novel_id, table_name || row_key)) rows
         from undo_history steps join undo_rows on step_id = steps.id
         where (created_at, steps.rowid) >= (

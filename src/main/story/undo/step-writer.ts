@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import type { EditorDocument } from '#shared/documents/index';
-import type { StructureMode } from '#shared/records/novels';
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import { dateOfChange } from '../../records/dates';
 import type { Database } from '../../storage/database';
@@ -12,11 +11,13 @@ import { noteUnfinishedSearches } from '../search/unfinished-searches';
 import { keepToStructureMode } from '../structure-mode';
 import { shownText } from './editor-steps';
 import { rowsOfLegacyStep } from './legacy-steps';
+import { StructureMerge } from './merge-structure';
 import { type IndexServices, indexRestored } from './restored-indexes';
-import { arrangeStory, readStoryOrder, repairStructure, type StoryOrder } from './restored-structure';
-import { invert, join, type RowChange, rearrangedPart, rowIdOf } from './row-changes';
+import { repairStructure } from './restored-structure';
+import { invert, join, type RowChange, rearrangedPart, rowIdOf, withoutPlace } from './row-changes';
 import { RowRestorer } from './row-restorer';
 import type { Step } from './step-rows';
+import { outlineOf, readStructure, type Structure, withRows, writeStructure } from './structure-snapshot';
 import type { UndoHistoryModel } from './undo-log';
 
 export interface StoryServices extends IndexServices {
@@ -24,13 +25,23 @@ export interface StoryServices extends IndexServices {
   sceneRevisions: SceneRevisionsModel;
 }
 
+/** The structure of a novel before and after a step, as it was when the step was made. */
+type StructureChange = [before: Structure, after: Structure];
+
+/** What is kept with a change of structure mode that was undone: what the story has looked like since, and what it was before. */
+interface Kept {
+  outline: string;
+  structure: Structure;
+  /** The change and all later steps, and their rows of that time. */
+  stepIds: string[];
+  rows: string;
+}
+
 interface RestoreOptions {
-  /** Whether acts and chapters that the structure mode does not show are merged. */
+  /** Merges acts and chapters that the structure mode does not show. */
   converts?: boolean;
-  /** The order of the story after the step, if its positions were recorded in another structure mode. */
-  order?: StoryOrder;
-  /** The mode that merges acts or chapters. The default is the present one. */
-  flatMode?: StructureMode;
+  /** Puts everything in its place, if the places of the step were recorded in another structure. */
+  arrange?: () => void;
 }
 
 const isPlace = (change: RowChange) => rearrangedPart(change) === 'structure';
@@ -58,14 +69,21 @@ export class StepWriter {
       const textKeys = this.visibleTextsOf(entries);
       const texts = textKeys.map(this.readText);
       for (const entry of entries) this.writeDocument(direction, entry);
-      const written = join(this.writeRows(direction, entries));
+      // A change of structure mode rests on the one before it.
+      const parts = entries.every(isConversion) ? entries.map((entry) => [entry]) : [entries];
+      const written = join(
+        parts.flatMap((part) => {
+          const changes = this.writeEntries(direction, part);
+          for (const { id } of part) {
+            if (direction === 'undo') this.undoLog.markUndone(id);
+            else this.undoLog.markRedone(id);
+          }
+          return changes;
+        }),
+      );
       hasVisibleChange =
         written.some((change) => this.restorer.isVisible(change)) ||
         textKeys.some((key, index) => shownText(texts[index]) !== shownText(this.readText(key)));
-      for (const { id } of entries) {
-        if (direction === 'undo') this.undoLog.markUndone(id);
-        else this.undoLog.markRedone(id);
-      }
       indexRestored(this.db, this.services, written);
       noteUnfinishedSearches(
         this.db,
@@ -92,70 +110,106 @@ export class StepWriter {
     return String(this.db.$client.prepare(`select content from ${table} where id = ?`).pluck().get(id));
   };
 
-  /**
-   * Undoes or redoes the entries in the order of the history. Later steps that changed the same rows are undone first
-   * and redone afterwards, so that they can still be undone exactly. If the structure mode changes, each of them leads
-   * to the same order of the story as in the other mode. Returns everything that was written.
-   */
-  private writeRows(direction: UndoDirection, entries: UndoHistoryEntry[]): RowChange[] {
+  /** Returns everything that was written. */
+  private writeEntries(direction: UndoDirection, entries: UndoHistoryEntry[]): RowChange[] {
     const steps = this.rows.withDependentSteps(entries.map(({ id }) => id));
     const isAlone = steps.every(({ isRequested }) => isRequested);
-    const conversion = entries.find(isConversion);
-    const undoneAt = direction === 'redo' && conversion?.undoneAt;
-    if (undoneAt && steps.some((step) => !step.isRequested && step.createdAt >= undoneAt))
-      return this.redoConversion(steps, entries);
-    const merged = isAlone && isOneGroup(entries) ? this.rows.mergeSteps(steps) : steps;
-    const toUndo = merged.filter(({ isRequested }) => direction === 'undo' || !isRequested);
-    const toRedo = merged.filter(({ isRequested }) => direction === 'redo' || !isRequested);
-    const orders = new Map<string, StoryOrder>();
-    const undone = toUndo.toReversed().flatMap((step) => {
-      if (conversion && step.novelId === conversion.entityId && this.rows.of(step.id).some(isPlace))
-        orders.set(step.id, readStoryOrder(this.db, step.novelId));
-      return this.restore('undo', step);
+    if (entries.length === 1 && isConversion(entries[0]!))
+      return direction === 'undo' ? this.undoConversion(steps) : this.redoConversion(steps);
+    return this.writeSteps(direction, isAlone && isOneGroup(entries) ? this.rows.mergeSteps(steps) : steps);
+  }
+
+  /**
+   * Undoes or redoes the requested steps in the order of the history. Later steps that changed the same rows are undone first
+   * and redone afterwards, so that they can still be undone exactly.
+   */
+  private writeSteps(direction: UndoDirection, steps: Step[]): RowChange[] {
+    const changes = new Map<string, StructureChange>();
+    const hasOtherMode = steps.some(({ changesMode }) => changesMode);
+    const structures = new Map<string, Structure>();
+    const undone = steps.toReversed().flatMap((step) => {
+      const { id, novelId, isRequested } = step;
+      if (isRequested && direction === 'redo') return [];
+      if (!hasOtherMode || !novelId || !step.rearranges) return this.restore('undo', step);
+      const after = structures.get(novelId) ?? readStructure(this.db, novelId);
+      const written = this.restore('undo', step);
+      const before = withRows(after, written);
+      structures.set(novelId, before);
+      changes.set(id, [before, after]);
+      return written;
     });
-    const redone = toRedo.flatMap((step) => {
-      const order = orders.get(step.id);
-      const flatMode = direction === 'undo' ? order?.mode : undefined;
-      return this.restore('redo', step, { order, flatMode });
+    const novelsWithOtherMode = new Set<string | null>();
+    const merges = new Map<string | null, StructureMerge>();
+    const redone = steps.flatMap((step) => {
+      const { novelId } = step;
+      if (step.changesMode) novelsWithOtherMode.add(novelId);
+      if (step.isRequested) {
+        merges.delete(novelId);
+        return direction === 'redo' ? this.restore('redo', step) : [];
+      }
+      const change = changes.get(step.id);
+      if (!change || !novelsWithOtherMode.has(novelId)) return this.restore('redo', step);
+      const merge = merges.get(novelId) ?? new StructureMerge(this.db, novelId!, change[0]);
+      merges.set(novelId, merge);
+      return this.restore('redo', step, { arrange: () => merge.repeat(...change) });
     });
     return [...undone, ...redone];
   }
 
+  /** Undoes a change of structure mode, and keeps what its redo needs to lead back exactly. */
+  private undoConversion(steps: Step[]): RowChange[] {
+    const { id, novelId } = steps.find(({ isRequested }) => isRequested)!;
+    const structure = readStructure(this.db, novelId!);
+    const stepIds = steps.map((step) => step.id);
+    const rows = this.rows.readAll(stepIds);
+    const written = this.writeSteps('undo', steps);
+    const outline = outlineOf(readStructure(this.db, novelId!));
+    this.rows.keepForRedo(id, { outline, structure, stepIds, rows } satisfies Kept);
+    return written;
+  }
+
   /**
-   * Redoes a change of structure mode after other changes were made. It becomes the newest step, since it also
-   * converts what was added since its undo.
+   * Redoes a change of structure mode. If others have changed the story since its undo, it becomes the newest step, because it
+   * also converts what they have added.
    */
-  private redoConversion(steps: Step[], entries: UndoHistoryEntry[]): RowChange[] {
-    for (const { id } of entries) this.undoLog.moveToTop(id);
-    const conversionIds = entries.filter(isConversion).map(({ id }) => id);
-    return steps
-      .filter(({ isRequested }) => isRequested)
-      .flatMap((step) => this.restore('redo', step, { converts: conversionIds.includes(step.id) }));
+  private redoConversion(steps: Step[]): RowChange[] {
+    const step = steps.find(({ isRequested }) => isRequested)!;
+    const kept = this.rows.keptForRedo(step.id) as Kept | null;
+    const present = readStructure(this.db, step.novelId!);
+    if (kept?.outline !== outlineOf(present) || kept.stepIds.join() !== steps.map(({ id }) => id).join()) {
+      this.undoLog.moveToTop(step.id);
+      return this.restore('redo', step, { converts: true });
+    }
+    const arrange = () => writeStructure(this.db, present, kept.structure);
+    const written = this.restore('redo', step, { arrange });
+    this.rows.restoreAll(kept.rows);
+    return written;
   }
 
   /**
    * Undoes or redoes one step and returns what was written. The step then consists of these changes. Those that could
-   * not be made are kept with it for the next redo, except places that `order` has replaced.
+   * not be made are kept with it for the next redo, except places that `arrange` has replaced.
    */
   private restore(
     direction: UndoDirection,
     { id, novelId }: Step,
-    { converts = false, order, flatMode }: RestoreOptions = {},
+    { converts = false, arrange }: RestoreOptions = {},
   ): RowChange[] {
     // The acts and chapters of that time may be gone, so a conversion is made anew, from the novel's mode alone.
     const rows = this.rows.of(id).filter(({ table }) => !converts || table === 'novels');
-    const before = novelId && order && readStoryOrder(this.db, novelId);
     if (direction === 'undo') this.restorer.undo(rows.filter(({ isApplied }) => isApplied));
-    else this.restorer.redo(rows);
-    if (novelId && rows.some(isPlace)) {
+    else this.restorer.redo(arrange ? rows.flatMap(withoutPlace) : rows);
+    if (arrange) arrange();
+    else if (novelId && rows.some(isPlace)) {
       repairStructure(this.db, novelId);
       if (converts) keepToStructureMode(this.db, novelId);
-      if (before) arrangeStory(this.db, novelId, { before, after: order, flatMode });
     }
     const written = this.rows.takeWritten();
     const applied = direction === 'undo' ? invert(written) : written;
     const appliedIds = new Set(applied.map(rowIdOf));
-    const missing = rows.filter((change) => !appliedIds.has(rowIdOf(change)) && !(order && isPlace(change)));
+    const missing = rows.filter(
+      (change) => !appliedIds.has(rowIdOf(change)) && !(arrange && isPlace(change)),
+    );
     this.rows.set(id, [...applied, ...missing.map((change) => ({ ...change, isApplied: false }))]);
     return written;
   }

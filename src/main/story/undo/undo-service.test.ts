@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MutationOptions } from '#shared/records/common';
-import type { StructureMode } from '#shared/records/novels';
 import type { AppliedChange } from '#shared/records/revisions';
 import type { EntitySearchRequest } from '#shared/records/search';
 import { insertSmallNovel, paragraph } from '../../../../test/support/small-novel';
@@ -258,114 +257,6 @@ test.each([
   },
 );
 
-test.each<[changes: string, mode: StructureMode, work: (() => unknown)[], after: string]>([
-  ['new scenes at the end', 'scenes_only', [() => addScene('X'), () => addScene('Y')], 'a b | c / d e X Y'],
-  [
-    'a new scene at the start',
-    'scenes_only',
-    [() => addScene('X'), () => sortScenes('X a b c d e')],
-    'X a b | c / d e',
-  ],
-  [
-    'a new scene behind another one in the middle',
-    'scenes_only',
-    [
-      () => addScene('X'),
-      () => sortScenes('a b X c d e'),
-      () => addScene('Y'),
-      () => sortScenes('a b X Y c d e'),
-    ],
-    'a b X Y | c / d e',
-  ],
-  [
-    'a new scene before the last one',
-    'scenes_only',
-    [() => story.scenes.remove('d'), () => addScene('X'), () => sortScenes('a b c X e')],
-    'a b | c X / e',
-  ],
-  [
-    'a new scene, and the one before it deleted',
-    'scenes_only',
-    [() => addScene('X'), () => story.scenes.remove('e')],
-    'a b | c / d X',
-  ],
-  [
-    'a new scene, and the one before it moved',
-    'scenes_only',
-    [() => addScene('X'), () => sortScenes('a e b c d X')],
-    'a e b | c / d X',
-  ],
-  [
-    'a new chapter',
-    'chapters_scenes',
-    [() => story.chapters.create({ id: 'four', actId: 'first' }), () => addScene('X', 'four')],
-    'a b | c / d e | X',
-  ],
-])(
-  'the undo of a change of structure mode keeps the order of the story: %s',
-  async (_, structureMode, work, expected) => {
-    const silent = { skipUndo: true };
-    story.acts.remove('act', silent);
-    const parts = { first: { one: 'a b', two: 'c' }, second: { three: 'd e' } };
-    for (const [actId, chapters] of Object.entries(parts)) {
-      story.acts.create({ id: actId, novelId: 'novel' }, silent);
-      for (const [chapterId, scenes] of Object.entries(chapters)) {
-        story.chapters.create({ id: chapterId, actId }, silent);
-        for (const id of scenes.split(' ')) story.scenes.create({ id, chapterId }, silent);
-      }
-    }
-    const outline = () =>
-      story.acts
-        .list({ filter: { novelId: 'novel' } })
-        .data.map(({ chapters }) =>
-          chapters!.map(({ scenes }) => scenes!.map(({ id }) => id).join(' ')).join(' | '),
-        )
-        .join(' / ');
-    const stages = [outline()];
-    story.novels.update('novel', { structureMode });
-    const [{ id } = { id: '' }] = story.undoHistory.list();
-    for (const change of work) {
-      pause();
-      change();
-    }
-    const flat = outline();
-    for (let round = 0; round < 2; round += 1) {
-      await story.undoHistory.undo({ id });
-      expect(outline()).toBe(expected);
-      handles.sqlite.close();
-      start();
-      await story.undoHistory.redo({ id });
-      expect(outline()).toBe(flat);
-    }
-    await story.undoHistory.undo();
-    // The other changes can still be undone and redone one by one.
-    for (const _change of work) {
-      stages.splice(1, 0, outline());
-      await story.undoHistory.undo();
-    }
-    expect(outline()).toBe(stages[0]);
-    for (const stage of stages.slice(1)) {
-      await story.undoHistory.redo();
-      expect(outline()).toBe(stage);
-    }
-  },
-);
-
-test('a change of structure mode that is redone after the first chapter was deleted shows the other scenes', async () => {
-  story.chapters.create({ id: 'two', actId: 'act' });
-  story.scenes.create({ id: 'last', chapterId: 'two' });
-  pause();
-  story.novels.update('novel', { structureMode: 'scenes_only' });
-  const [{ id } = { id: '' }] = story.undoHistory.list();
-  await story.undoHistory.undo({ id });
-  story.chapters.remove('chapter');
-  await story.undoHistory.redo({ id });
-  expect(story.scenes.getAllWithDetailsForNovel('novel').map((scene) => scene.id)).toEqual(['last']);
-});
-
-const addScene = (id: string, chapterId = 'one') => story.scenes.create({ id, chapterId });
-const sortScenes = (order: string) => story.scenes.reorder('one', order.split(' '));
-
 test('a lore text that a chat has changed can be undone after an undo in its editor, which has given ids to the new paragraphs', async () => {
   const text = (...lines: [string | null, string][]) =>
     JSON.stringify({
@@ -497,8 +388,10 @@ test('a group stays unchanged if a part of it cannot be undone', async () => {
   expect(story.undoHistory.list()).toHaveLength(1);
 });
 
-test('the undo of a rename restores a deleted act in every structure mode', async () => {
+test('the undo of a rename restores a deleted act, or its chapters in a novel without acts', async () => {
   const { id } = story.acts.create({ novelId: 'novel', title: 'Two' });
+  const chapter = story.chapters.create({ actId: id });
+  pause();
   story.acts.update(id, { title: 'Flood' });
   pause();
   story.acts.remove(id);
@@ -512,7 +405,8 @@ test('the undo of a rename restores a deleted act in every structure mode', asyn
 
   story.novels.update('novel', { structureMode: 'chapters_scenes' });
   await story.undoHistory.undo({ id: rename!.id });
-  expect(story.acts.getOne(id)?.title).toBe('Two');
+  expect(story.acts.list({ filter: { novelId: 'novel' } }).data).toHaveLength(1);
+  expect(story.chapters.getOne(chapter.id)?.state).toBe('active');
 });
 
 test.each(['undo', 'redo'] as const)(

@@ -1,0 +1,293 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { StructureMode } from '#shared/records/novels';
+import { createTestDatabase } from '../../../../test/support/database';
+import { createRandom } from '../../../../test/support/seeded-random';
+import { insertSmallNovel } from '../../../../test/support/small-novel';
+import { buildStory } from '../../app/story';
+import type { DatabaseHandles } from '../../storage/database';
+
+let handles: DatabaseHandles;
+let story: ReturnType<typeof buildStory>;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T10:00:00.000Z') });
+  handles = createTestDatabase();
+  story = buildStory(handles);
+  insertSmallNovel(handles.db);
+});
+
+afterEach(() => {
+  handles.sqlite.close();
+  vi.useRealTimers();
+});
+
+const pause = () => vi.advanceTimersByTime(60_000);
+
+/** Writes the acts, chapters and scenes of an outline such as "a b | c / d e". Their ids are act1, one, a and so on. */
+function write(outline: string) {
+  const silent = { skipUndo: true };
+  story.acts.remove('act', silent);
+  const chapterIds = ['one', 'two', 'three', 'four'];
+  for (const [index, act] of outline.split(' / ').entries()) {
+    const actId = `act${index + 1}`;
+    story.acts.create({ id: actId, novelId: 'novel' }, silent);
+    for (const chapter of act.split(' | ')) {
+      const chapterId = chapterIds.shift()!;
+      story.chapters.create({ id: chapterId, actId }, silent);
+      for (const id of chapter.split(' ')) story.scenes.create({ id, chapterId }, silent);
+    }
+  }
+}
+
+const acts = () => story.acts.list({ filter: { novelId: 'novel' } }).data;
+const outline = () =>
+  acts()
+    .map(({ chapters }) => chapters!.map(({ scenes }) => scenes!.map(({ id }) => id).join(' ')).join(' | '))
+    .join(' / ');
+
+const changeMode = (structureMode: StructureMode) => story.novels.update('novel', { structureMode });
+const addScene = (id: string, chapterId = 'one') => story.scenes.create({ id, chapterId });
+const addChapter = (id: string) => story.chapters.create({ id, actId: 'act1' });
+const sortScenes = (order: string) => story.scenes.reorder('one', order.split(' '));
+const sortChapters = (order: string) => story.chapters.reorder('act1', order.split(' '));
+
+/** Undoes or redoes the step of this kind, as if it were chosen from the menu. */
+async function pick(status: 'undo' | 'redo', actionType: string) {
+  const step = story.undoHistory.list({ status }).find((entry) => entry.actionType === actionType);
+  await story.undoHistory[status]({ id: step!.id });
+}
+
+/** Undoes all steps one by one and redoes them. Each redo must lead back to where the undo was made. */
+async function expectWayBack(start: string) {
+  const stages = [];
+  for (let now = outline(); await story.undoHistory.undo(); now = outline()) stages.unshift(now);
+  expect(outline()).toBe(start);
+  for (const stage of stages) {
+    await story.undoHistory.redo();
+    expect(outline()).toBe(stage);
+  }
+}
+
+test.each<[changes: string, mode: StructureMode, work: (() => unknown)[], after: string]>([
+  ['new scenes at the end', 'scenes_only', [() => addScene('X'), () => addScene('Y')], 'a b | c / d e X Y'],
+  [
+    'a new scene at the start',
+    'scenes_only',
+    [() => addScene('X'), () => sortScenes('X a b c d e')],
+    'X a b | c / d e',
+  ],
+  [
+    'a new scene behind another one in the middle',
+    'scenes_only',
+    [
+      () => addScene('X'),
+      () => sortScenes('a b X c d e'),
+      () => addScene('Y'),
+      () => sortScenes('a b X Y c d e'),
+    ],
+    'a b X Y | c / d e',
+  ],
+  [
+    'a new scene before the last one',
+    'scenes_only',
+    [() => story.scenes.remove('d'), () => addScene('X'), () => sortScenes('a b c X e')],
+    'a b | c X / e',
+  ],
+  [
+    'a new scene, and the one before it deleted',
+    'scenes_only',
+    [() => addScene('X'), () => story.scenes.remove('e')],
+    'a b | c / d X',
+  ],
+  [
+    'a new scene, and the one before it moved',
+    'scenes_only',
+    [() => addScene('X'), () => sortScenes('a e b c d X')],
+    'a e b | c / d X',
+  ],
+  [
+    'a new chapter',
+    'chapters_scenes',
+    [() => addChapter('four'), () => addScene('X', 'four')],
+    'a b | c / d e | X',
+  ],
+])(
+  'the undo of a change of structure mode keeps the order of the story: %s',
+  async (_, structureMode, work, expected) => {
+    const start = 'a b | c / d e';
+    write(start);
+    changeMode(structureMode);
+    for (const change of work) {
+      pause();
+      change();
+    }
+    const flat = outline();
+    for (let round = 0; round < 2; round += 1) {
+      await pick('undo', 'novel.structureMode');
+      expect(outline()).toBe(expected);
+      story = buildStory(handles);
+      await pick('redo', 'novel.structureMode');
+      expect(outline()).toBe(flat);
+    }
+    await pick('undo', 'novel.structureMode');
+    await expectWayBack(start);
+  },
+);
+
+const toScenes = () => changeMode('scenes_only');
+const toChapters = () => changeMode('chapters_scenes');
+const undoMode = () => pick('undo', 'novel.structureMode');
+
+test.each<[what: string, work: (() => unknown)[], after: string]>([
+  [
+    'a scene that was dragged within its chapter',
+    [toScenes, () => sortScenes('a b c d f e'), undoMode],
+    'a b | c d | f e',
+  ],
+  [
+    'a scene that was dragged there and back',
+    [toScenes, () => sortScenes('a b c f d e'), () => sortScenes('a b c d e f'), undoMode],
+    'a b | c d | e f',
+  ],
+  [
+    'the scenes of a restored chapter, and a new one',
+    [
+      () => story.chapters.remove('two'),
+      toScenes,
+      () => pick('undo', 'chapter.delete'),
+      () => addScene('X'),
+      undoMode,
+    ],
+    'a b | c d | e f X',
+  ],
+  [
+    'a scene that was written in a novel without chapters',
+    [
+      () => ['one', 'two', 'three'].map((id) => story.chapters.remove(id)),
+      toScenes,
+      () => addScene('X', acts()[0]!.chapters![0]!.id),
+      undoMode,
+      toScenes,
+    ],
+    'X',
+  ],
+  [
+    'all scenes but those of a chapter that is deleted again',
+    [
+      () => story.chapters.remove('one'),
+      () => story.undoHistory.undo(),
+      toScenes,
+      () => pick('redo', 'chapter.delete'),
+    ],
+    'c d e f',
+  ],
+  [
+    'all scenes, if the first chapter is taken back',
+    [
+      () => addChapter('four'),
+      () => sortChapters('four one two three'),
+      toScenes,
+      () => pick('undo', 'chapter.create'),
+    ],
+    'a b c d e f',
+  ],
+  [
+    'a scene whose move is taken back',
+    [
+      () =>
+        story.scenes.move({
+          sceneId: 'a',
+          fromChapterId: 'one',
+          toChapterId: 'three',
+          fromOrder: ['b'],
+          toOrder: ['e', 'a', 'f'],
+        }),
+      toScenes,
+      () => pick('undo', 'scene.move'),
+    ],
+    'a b c d e f',
+  ],
+  [
+    'a new chapter, which a novel without chapters does not show',
+    [toScenes, toChapters, () => addChapter('four'), () => addScene('X', 'four'), undoMode],
+    'a b c d e f X',
+  ],
+  [
+    'a new chapter, which returns with the redo',
+    [
+      toScenes,
+      toChapters,
+      () => addChapter('four'),
+      () => addScene('X', 'four'),
+      undoMode,
+      () => pick('redo', 'novel.structureMode'),
+    ],
+    'a b c d e f | X',
+  ],
+])('undo and redo around a change of structure mode keep %s', async (_, work, expected) => {
+  const start = 'a b | c d | e f';
+  write(start);
+  for (const change of work) {
+    await change();
+    pause();
+  }
+  expect(outline()).toBe(expected);
+  await expectWayBack(start);
+});
+
+test('a change of structure mode that is redone after the first chapter was deleted shows the other scenes', async () => {
+  write('a | b');
+  toScenes();
+  await undoMode();
+  story.chapters.remove('one');
+  await pick('redo', 'novel.structureMode');
+  expect(outline()).toBe('b');
+});
+
+/** The seeds. `WALKS=500` runs more of them. */
+const seeds = Array.from({ length: Number(process.env.WALKS ?? 40) }, (_, index) => index + 1);
+
+test.each(seeds)('walk %i through the structure modes loses no scene and no order', async (seed) => {
+  const { pick: choose, below } = createRandom(seed);
+  const start = 'a b | c d / e f | g';
+  write(start);
+  const chapters = () => acts().flatMap((act) => act.chapters!);
+  const scenes = () => chapters().flatMap((chapter) => chapter.scenes!.map(({ id }) => id));
+  const move = <Item>(items: Item[]) => {
+    const [item] = items.splice(below(items.length), 1);
+    return items.toSpliced(below(items.length + 1), 0, item!);
+  };
+  const chooseStep = async (status: 'undo' | 'redo') => {
+    const steps = story.undoHistory.list({ status });
+    const modes = steps.filter(({ actionType }) => actionType === 'novel.structureMode');
+    if (!steps.length) return;
+    const { id, actionType } = choose([...steps, ...modes, ...modes]);
+    const before = scenes();
+    await story.undoHistory[status]({ id });
+    done.push(`${status} ${actionType}`);
+    if (actionType === 'novel.structureMode') expect(scenes(), done.join(', ')).toEqual(before);
+  };
+  const done: string[] = [];
+  const ways: Record<string, () => unknown> = {
+    changeMode: () => changeMode(choose(['acts_chapters_scenes', 'chapters_scenes', 'scenes_only'])),
+    addScene: () => chapters().length && addScene(`new${done.length}`, choose(chapters()).id),
+    moveScene: () => {
+      const chapter = choose(chapters().filter((one) => one.scenes!.length));
+      if (chapter) story.scenes.reorder(chapter.id, move(chapter.scenes!.map(({ id }) => id)));
+    },
+    removeScene: () => scenes().length && story.scenes.remove(choose(scenes())),
+    removeChapter: () => chapters().length > 1 && story.chapters.remove(choose(chapters()).id),
+    undo: () => chooseStep('undo'),
+    redo: () => chooseStep('redo'),
+  };
+  for (let step = 0; step < 12; step += 1) {
+    const way = choose([...Object.keys(ways), 'changeMode', 'undo', 'undo']);
+    await ways[way]!();
+    done.push(way);
+    pause();
+    const { structureMode } = story.novels.getOne('novel')!;
+    if (structureMode === 'scenes_only') expect(chapters(), done.join(', ')).toHaveLength(1);
+    if (structureMode !== 'acts_chapters_scenes') expect(acts(), done.join(', ')).toHaveLength(1);
+  }
+  await expectWayBack(start);
+});
