@@ -114,6 +114,28 @@ describe('corrections', () => {
     await untilMarked();
   });
 
+  test.each(['after its correction', 'while the same word is open further on'])(
+    'F7 goes to a word that an undo has brought back %s',
+    async (moment) => {
+      const { ids } = await writeNovel(paragraph('Teh river rose. Teh weir was wierd.'));
+      await untilMarked('Teh', 'Teh', 'wierd');
+      await putCaret(ids[0]!, 'Teh', 0);
+      await press('F7');
+      await press('Enter');
+      await untilMarked('Teh', 'wierd');
+      if (moment.startsWith('while')) await press('F7');
+      await press('Control', 'z');
+      await untilMarked('Teh', 'Teh', 'wierd');
+      await press('F7');
+      await program.page.waitForSelector(inCard('text'));
+      const selected = await program.page.evaluate(() => {
+        const { anchorOffset, focusOffset } = getSelection()!;
+        return [anchorOffset, focusOffset];
+      });
+      expect(selected).toEqual([0, 3]);
+    },
+  );
+
   test('a mark disappears when its words change, and returns with them', async () => {
     const { ids } = await writeNovel(paragraph('He could of gone. Then it rained.'));
     await untilMarked('of');

@@ -1,9 +1,11 @@
+import type { EditorEvents } from '@tiptap/core';
 import { type EditorState, TextSelection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { flushSync } from 'react-dom';
 import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
 import { heightOfBars } from '../kit/bars/height-of-bars';
+import { historyStep } from '../kit/library-internals';
 import { keepInPlace, scrollToMiddle } from '../novel/keep-in-place';
 import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
@@ -59,8 +61,19 @@ export const isOnlyFinding = ({ checker, item }: Place): boolean => {
 let latest: (Place & { doc: EditorState['doc'] }) | undefined;
 openCard.subscribe(() => {
   const open = openCard.read();
-  if (open) latest = { ...open, doc: open.checker.editor.state.doc };
+  if (!open) return;
+  const { editor } = open.checker;
+  latest = { ...open, doc: editor.state.doc };
+  editor.off('transaction', forgetAfterUndo);
+  editor.on('transaction', forgetAfterUndo);
 });
+
+/** Words that an undo brings back look like those of the last card, but are a finding of their own. F7 goes to them first. */
+function forgetAfterUndo({ transaction }: EditorEvents['transaction']) {
+  if (!historyStep(transaction)) return;
+  latest = undefined;
+  openCard.set(null);
+}
 
 /** That finding, if the writer is still there. Its card has closed when they pressed a button in the toolbar. */
 function findLatest(focused: TextChecker | undefined): Place | undefined {
