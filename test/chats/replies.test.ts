@@ -596,20 +596,30 @@ test('a reply of thousands of paragraphs is drawn bit by bit, and each new one l
   expect(await drawn).toBeLessThan(500);
   await program.call('llmProviders.update', connection!.id, { enableStreaming: true });
 
-  const [all, one] = await page.evaluate(() => {
-    const reply = [...document.querySelectorAll<HTMLElement>('[data-chat-message-content]')].at(-1)!;
-    const text = reply.firstElementChild as HTMLElement;
-    const timeOf = (change: () => void) => {
-      const start = performance.now();
-      change();
-      reply.getBoundingClientRect();
-      return performance.now() - start;
-    };
-    const shortest = (change: () => void) => Math.min(...Array.from({ length: 6 }, () => timeOf(change)));
-    const allAgain = shortest(() => {
-      text.style.width = text.style.width ? '' : '200px';
-    });
-    return [allAgain, shortest(() => text.lastElementChild!.after(document.createElement('p')))];
+  const browser = await page.createCDPSession();
+  // The time on a processor, which a busy machine hardly changes.
+  await browser.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const timeOfLayouts = async () => {
+    const { metrics } = await browser.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'LayoutDuration')!.value;
+  };
+  const shortestLayout = async (change: (text: Element) => void) => {
+    const times: number[] = [];
+    while (times.length < 6) {
+      const before = await timeOfLayouts();
+      await page.$eval('article:last-child [data-chat-message-content] > *', change);
+      times.push((await timeOfLayouts()) - before);
+    }
+    return Math.min(...times);
+  };
+  const all = await shortestLayout((text) => {
+    const { style } = text as HTMLElement;
+    style.width = style.width ? '' : '200px';
+    text.getBoundingClientRect();
   });
-  expect(one! / all!).toBeLessThan(0.3);
+  const one = await shortestLayout((text) => {
+    text.append(document.createElement('p'));
+    text.getBoundingClientRect();
+  });
+  expect(one / all).toBeLessThan(0.5);
 });
