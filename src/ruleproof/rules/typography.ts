@@ -322,6 +322,9 @@ export const paragraphs: Rule[] = [
       'Chapter One\n\nHe left.',
       'He left—\n\nThen it rained.',
       'He left. She stayed.\n\nThen it rained.',
+      '3. The Frost\n\nHe left.',
+      'I. Storm\n\nHe left.',
+      'CHAPTER THREE. THE FROST\n\nHe left.',
     ],
   },
   {
@@ -329,8 +332,12 @@ export const paragraphs: Rule[] = [
     message: 'The last paragraph ends without a mark.',
     category: 'PUNCTUATION',
     find: (passage) => findOpenEnds(passage, 'the last'),
-    wrong: ['He left. She [stayed] → stayed.'],
-    right: ['The End', 'He left. She stayed.'],
+    wrong: [
+      'He left. She [stayed] → stayed.',
+      '3. He left. She [stayed] → stayed.',
+      'He was 12. Ann [stayed] → stayed.',
+    ],
+    right: ['The End', '12. Ann', 'He left. She stayed.'],
   },
 ];
 
@@ -362,19 +369,23 @@ function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][nu
   return end - first > 4 && /^[.!?]$/.test(tokens[end - 1]!.text);
 }
 
+/** The number of a heading, as in "3. The Frost" and "Part One. Winter". Longer Roman numbers do not end a sentence anyway. */
+const headingNumber = /^\s*(?:\p{N}[\p{N}.]*|I|(?:chapter|part|book|розділ) \S+)\.\s*$/iu;
+
 /** Finds paragraphs without a final mark. */
 function* findOpenEnds(
-  { tokens, sentences, paragraphs: all }: Passage,
+  { text: checked, tokens, sentences, paragraphs: all }: Passage,
   searched: 'the last' | 'all but the last',
 ): Iterable<Hit> {
-  for (const [index, { paragraph, first, end }] of sentences.entries()) {
+  for (const [index, { paragraph, from: start, end }] of sentences.entries()) {
     const isSearched = (paragraph === all.length - 1) === (searched === 'the last');
     const endsParagraph = sentences[index + 1]?.paragraph !== paragraph;
+    if (!isSearched || !endsParagraph) continue;
+    const before = checked.slice(all[paragraph]!.from, start).split('\n').at(-1)!;
     // A single sentence or line may be a heading, a verse or a signature.
-    const isAlone = sentences[index - 1]?.paragraph !== paragraph || tokens[first]!.gap === 'line';
+    const isAlone = !before.trim() || headingNumber.test(before);
     const { kind, text, from, to } = tokens[end - 1]!;
-    if (isSearched && endsParagraph && !isAlone && kind === 'word')
-      yield { from, to, replacements: [`${text}.`] };
+    if (!isAlone && kind === 'word') yield { from, to, replacements: [`${text}.`] };
   }
 }
 
