@@ -302,7 +302,14 @@ test('a novel under the pointer stays rendered when another one that the pointer
 test('every format setting changes the text without scrolling, and is kept after a restart', async () => {
   const startAgain = restarts();
   const first = await startAgain();
-  const { novelId, sceneIds } = await writeNovel(first, paragraphs(...longNight));
+  const night = paragraphs(...longNight);
+  const stars = {
+    type: 'paragraph',
+    attrs: { textAlign: 'center' },
+    content: [{ type: 'text', text: '* * *' }],
+  };
+  night.content!.splice(1, 0, stars);
+  const { novelId, sceneIds } = await writeNovel(first, night);
   const scene = sceneIds[0]!;
   const look = (page: Page) =>
     page.$eval(`${textIn(scene)} p:last-child`, (line) => {
@@ -354,6 +361,13 @@ test('every format setting changes the text without scrolling, and is kept after
   const second = await startAgain();
   await open(second.page, `#/novels/${novelId}/manuscript`, scene);
   expect(await look(second.page)).toEqual(chosen);
+  const spaceAroundStars = await second.page.$eval(`${textIn(scene)} p:nth-child(2)`, (line) => {
+    const words = document.createRange();
+    words.selectNodeContents(line);
+    const [outer, inner] = [line.getBoundingClientRect(), words.getBoundingClientRect()];
+    return [inner.left - outer.left, outer.right - inner.right] as const;
+  });
+  expect(spaceAroundStars[0]).toBeCloseTo(spaceAroundStars[1], 0);
   expect(await second.page.evaluate(() => location.hash)).toMatch(/manuscript\/all$/);
 });
 

@@ -62,6 +62,8 @@ function textStyles({ palette }: Theme, settings: NovelFormatSettings): CSSObjec
       textIndent,
       textAlign: settings.textAlign === 'justify' ? 'justify' : 'left',
     },
+    // The indent is for lines that begin at the left. It would move a centred one off the centre.
+    'p:is([style*="center"], [style*="right"])': { textIndent: 0 },
     '* + p, & > * + div': {
       marginTop: read(MANUSCRIPT_PARAGRAPH_SPACING, settings.paragraphSpacing, '0.75em'),
     },
