@@ -125,8 +125,14 @@ describe('exporting a novel', () => {
     ['#', '\\#'],
     ['###', '\\###'],
     ['~~~', '\\~~~'],
+    // Pandoc would show none of the first and the last, and number the others anew.
+    ['[Ann]: Are you there?', '\\[Ann]: Are you there?'],
+    ['II. Dusk', 'II\\. Dusk'],
+    ['(1) Yes', '(1\\) Yes'],
+    ['\\new', '\\\\new'],
     // Nothing here needs a sign.
-    ['[Ann]: I will. 1.5 > 1 | AT&T; a_b', '[Ann]: I will. 1.5 > 1 | AT&T; a_b'],
+    ['M. Dupont', 'M. Dupont'],
+    ['[Ann] I will. 1.5 > 1 | AT&T; a_b', '[Ann] I will. 1.5 > 1 | AT&T; a_b'],
   ])('keeps the characters of %s in Markdown', async (line, written) => {
     const content = { type: 'doc' as const, content: [paragraph(text(line))] };
     db.update(scenesTable).set({ content }).run();

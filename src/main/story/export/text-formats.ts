@@ -8,12 +8,13 @@ const markdownSigns = new RegExp(
   [
     // The dash before a line of dialogue would begin a list, the "#" of a scene break a heading, and ">" a quote.
     /^(?:[-+*]|#{1,6})(?=[ \t]|$)|^>/,
-    // The year in "1914. War." would begin a numbered list, in which the next year is 1915.
-    /[.)](?<=^\d{1,9}.)(?=[ \t]|$)/,
+    // The year in "1914. War." would begin a numbered list, in which the next year is 1915. Pandoc also reads "II. Dusk",
+    // "a) Yes" and "(1) Yes" as lists, but not "M. Dupont".
+    /[.)](?<=^\(?(?:\d+|[a-z]|[A-Z](?!\. \S)|[ivxlcdm]+|[IVXLCDM]{2,}).)(?=[ \t]|$)/,
     // The scene break "~~~" or "```" would make all text below it code.
     /^(?:~~~|```)/,
-    // The answer in "[Ann]: Yes." would be the address of a link, and any text behind "[^1]:" a footnote. Both are not shown.
-    /^\[(?=\^[^\]\n]+\]:|[^\]\n]+\]:\s*\S+(?:\s+["'(].*["')])?\s*$)/,
+    // The answer in "[Ann]: Yes." would be the address of a link, which is not shown. Pandoc takes longer answers for one too.
+    /^\[(?=.*\]:)/,
     // Dashes would make the line above them a heading, or with ":" or "|" the head of a table.
     /^[-=:|](?<=\n.)(?=[-=:| ]*$)/,
     // The asterisks in "f**k" would make the letters up to the next ones bold.
@@ -22,8 +23,9 @@ const markdownSigns = new RegExp(
     /<(?=[A-Za-z/!?])/,
     // The letters in "&lt;" would become "<".
     /&(?=#?[a-z\d]+;)/,
-    // The backslash in "¯\_(ツ)_/¯" would vanish. Once it is kept, the underscores would be taken for emphasis.
-    /\\(?=[\p{P}\p{S}])|_(?<=\\_)/u,
+    // The backslash in "¯\_(ツ)_/¯" would vanish, and in Pandoc all of "\new". Once it is kept, the underscores would be taken
+    // for emphasis.
+    /\\|_(?<=\\_)/,
   ]
     .map(({ source }) => source)
     .join('|'),
