@@ -1283,6 +1283,18 @@ describe('pasted text', () => {
        <img src="x.png"></p><table><tr><td>left</td><td>right</td></tr></table><script>alert(1)</script></div>`,
       '<p>A link, <em>stress</em></p><p>left right</p>',
     ],
+    [
+      'a table',
+      `<p class=MsoNormal>Cast</p>\n<table><colgroup><col></colgroup><thead>\n<tr>\n<th><p>Name</p></th>\n<th><p>Age</p></th>
+       </tr></thead><tbody><tr><td>\n<p class=MsoNormal><span><i>Ann</i><o:p></o:p></span></p>\n</td><td><p>34,</p>\n<p>or
+       more</p></td></tr>\n<tr><td><p>Bob</p></td><td><p><br>\n</p></td></tr></tbody></table>\n<p>It rained.</p>`,
+      '<p>Cast</p><p>Name Age</p><p><em>Ann</em> 34, or more</p><p>Bob</p><p>It rained.</p>',
+    ],
+    [
+      'a letter that a table arranges on the page',
+      '<table><tr><td></td><td><table><tr><td><p>Dear Ann,</p><p>come.</p></td></tr></table></td></tr></table>',
+      '<p>Dear Ann,</p><p>come.</p>',
+    ],
   ])('from %s arrives clean, with its italics', async (_, source, expected) => {
     await open({ value: doc(paragraph()) });
     await paste(source);

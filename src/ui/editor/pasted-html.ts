@@ -28,12 +28,12 @@ function cleanPastedHtml(html: string): string {
     line.style.textAlign ||= line.getAttribute('align')!;
   }
   listsFromParagraphs(body);
-  paragraphsFromTableRows(body);
-  for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {
-    lineBreak.replaceWith(document.createElement('p'));
-  }
   for (const paragraph of body.querySelectorAll('p')) {
     if (!paragraph.textContent?.trim()) paragraph.replaceChildren();
+  }
+  linesFromTableRows(body);
+  for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {
+    lineBreak.replaceWith(document.createElement('p'));
   }
   return body.querySelector(notInLine) ? body.innerHTML : asCopiedWords(body.innerHTML);
 }
@@ -49,11 +49,21 @@ function asCopiedWords(html: string): string {
   return `<p data-pm-slice="1 1 []">${words.replace(/[ \t\r\n]+/g, ' ')}</p>`;
 }
 
-function paragraphsFromTableRows(body: HTMLElement) {
+/**
+ * Writes each row of a table in one line. The paragraphs of a row stay if it has only one filled cell, or a table in it, because
+ * such a table only arranges text on a page.
+ */
+function linesFromTableRows(body: HTMLElement) {
   for (const row of body.querySelectorAll('tr')) {
-    const paragraph = document.createElement('p');
-    for (const cell of row.cells) paragraph.append(...cell.childNodes, ' ');
-    row.replaceWith(paragraph);
+    const cells = [...row.cells].filter(({ textContent }) => textContent?.trim());
+    const isLine = cells.length !== 1 && !row.querySelector('table');
+    const line = document.createElement(isLine ? 'p' : 'div');
+    for (const cell of cells) line.append(...cell.childNodes, ' ');
+    if (isLine) {
+      const blocks = line.querySelectorAll(`${notInLine}:not(br)`);
+      for (const block of blocks) block.replaceWith(...block.childNodes, ' ');
+    }
+    row.replaceWith(line);
   }
 }
 
