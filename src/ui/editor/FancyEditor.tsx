@@ -12,7 +12,7 @@ import {
 import type { EditorDocument } from '#shared/documents/index';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { BlockViewHost, BlockViews } from '../kit/library-internals';
-import { clipboardText } from './clipboard-text';
+import { clipboardText, pastedParagraphs } from './clipboard-text';
 import { DragHandleBlockMenu } from './DragHandleBlockMenu';
 import { EditorSurface } from './EditorSurface';
 import { type EditorValue, readDocument, reportChanges } from './editor-value';
@@ -131,6 +131,7 @@ function createEditor(latest: { current: FancyEditorProps }) {
     enablePasteRules: false,
     editorProps: {
       clipboardTextSerializer: clipboardText,
+      clipboardTextParser: pastedParagraphs,
       attributes: () => {
         const lang = languageOf(latest.current);
         return {

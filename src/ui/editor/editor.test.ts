@@ -1253,6 +1253,15 @@ test('copied text has one blank line between its blocks, however deep they lie',
 });
 
 describe('pasted text', () => {
+  const letter = `Dear Bob,
+
+the rain has not stopped since you left, and the harbour has risen
+over the second step. I have carried the maps upstairs, because the
+pilot says that it will reach the door.
+
+Yours,
+Ann`;
+
   test.each([
     [
       'a word processor',
@@ -1299,6 +1308,28 @@ describe('pasted text', () => {
     await open({ value: doc(paragraph()) });
     await paste(source);
     expect(await html()).toBe(expected);
+  });
+
+  test.each([
+    [
+      'paragraphs are lines',
+      'He left.\r\nIt rained.\r\n\r\nDawn came.\r\nShe',
+      'He left.|It rained.||Dawn came.|She rows.',
+    ],
+    [
+      'each is followed by a blank line',
+      'He left.\n\nIt rained.\n\n\nDawn came.\n\nShe',
+      'He left.|It rained.||Dawn came.|She rows.',
+    ],
+    ['the lines of an e-mail are broken', letter, `${letter.replace(/\n+/g, '|')} rows.`],
+    ['blank lines surround it', '\n\nHe left.\n\n', '|He left.| rows.'],
+  ])('that is plain keeps its empty paragraphs: %s', async (_, source, expected) => {
+    await open({ value: doc(paragraph(' rows.')) });
+    await withEditor(
+      ({ view, commands }, words) => commands.setTextSelection(1) && view.pasteText(words),
+      source,
+    );
+    expect(await plainText()).toBe(expected);
   });
 
   test.each([
