@@ -46,7 +46,8 @@ interface Collaborators {
 
 type RevisionContent = ReturnType<typeof revisionContent>;
 type KnownRevision = Pick<SceneRevision, 'id' | 'sceneId' | 'novelId'>;
-type RevisionOptions = MutationOptions & Pick<UndoDraft, 'isLate'> & { applied?: AppliedChange };
+type TextOptions = MutationOptions & Pick<UndoDraft, 'madeAt'>;
+type RevisionOptions = TextOptions & Pick<UndoDraft, 'isLate'> & { applied?: AppliedChange };
 
 /** The stored revisions of scene texts, which are also the steps in which a text is undone. */
 export class SceneRevisionsModel extends RecordModel<
@@ -120,6 +121,7 @@ export class SceneRevisionsModel extends RecordModel<
         before: { revisionId: previous.id },
         after: { revisionId: revision.id, source },
         isLate: options.isLate,
+        madeAt: options.madeAt,
       });
     }
     return { revision, isNew: true };
@@ -209,7 +211,7 @@ export class SceneRevisionsModel extends RecordModel<
    * Stores a revision of the scene's current text, unless there is one. An empty text gets a revision only before a
    * change by a chat tool, whose undo leads back to it.
    */
-  storePresent(sceneId: string, { skipUndo, source }: MutationOptions = {}): void {
+  storePresent(sceneId: string, { skipUndo, source, madeAt }: TextOptions = {}): void {
     const json = readSceneJson(this.db, sceneId);
     if (json === undefined) return;
     const hash = storedContentHash(json);
@@ -222,7 +224,7 @@ export class SceneRevisionsModel extends RecordModel<
     if (moveBack('redo') || moveBack('undo')) return;
     const content = readStoredText(json);
     if (source !== 'chat_tool' && !docToPlainText(content).trim()) return;
-    this.create({ sceneId, content }, { skipUndo, isLate: true });
+    this.create({ sceneId, content }, { skipUndo, isLate: true, madeAt });
   }
 
   /**
@@ -232,9 +234,10 @@ export class SceneRevisionsModel extends RecordModel<
   acceptOldTexts(): void {
     const { id, content, updatedAt } = scenesTable;
     const isWaiting = and(gt(updatedAt, this.keptAt), sql`instr(${content}, ${PENDING_MARK})`);
-    for (const scene of this.db.select({ id }).from(scenesTable).where(isWaiting).all()) {
-      this.storePresent(scene.id);
-      this.storeWithPending(scene.id);
+    const waiting = this.db.select({ id, madeAt: updatedAt }).from(scenesTable).where(isWaiting).all();
+    for (const { id, madeAt } of waiting) {
+      this.storePresent(id, { madeAt });
+      this.storeWithPending(id, { madeAt });
     }
   }
 
@@ -244,7 +247,7 @@ export class SceneRevisionsModel extends RecordModel<
   }
 
   /** Keeps the current text together with the text of a model that the writer has not accepted yet. */
-  storeWithPending(sceneId: string, options?: MutationOptions): void {
+  storeWithPending(sceneId: string, options?: TextOptions): void {
     const content = withPendingTextAccepted(readSceneJson(this.db, sceneId) ?? null);
     if (content) this.db.update(scenesTable).set({ content }).where(eq(scenesTable.id, sceneId)).run();
     this.storePresent(sceneId, options);
@@ -323,13 +326,13 @@ export class SceneRevisionsModel extends RecordModel<
       .where(eq(sceneId, scenesTable.id));
     const { id, updatedAt } = scenesTable;
     const written = this.db
-      .select({ id })
+      .select({ id, madeAt: updatedAt })
       .from(scenesTable)
       .where(and(gt(updatedAt, this.keptAt), gt(updatedAt, lastRevision)))
       .orderBy(updatedAt)
       .all();
     const keptAt = new Date().toISOString();
-    for (const { id } of written) this.storePresent(id);
+    for (const { id, madeAt } of written) this.storePresent(id, { madeAt });
     this.db
       .insert(keptTextsTable)
       .values({ id: 1, keptAt })

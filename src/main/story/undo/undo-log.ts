@@ -44,6 +44,8 @@ export interface UndoDraft {
    * beside the writer. Its date then precedes that undo, which can still be redone if it concerns another record.
    */
   isLate?: boolean;
+  /** The time of a late change, if it is known, since the change may also have been made after the latest undo. */
+  madeAt?: string;
 }
 
 export interface UndoRecordOptions {
@@ -76,7 +78,7 @@ export class UndoHistoryModel extends UndoList {
     // The sentence that is being typed stays one step, although a model writes beside it.
     if (draft.source !== 'chat_tool' && !draft.isLate) this.beforeRecord();
     const now = new Date();
-    const createdAt = this.nextDate(draft.isLate);
+    const createdAt = this.nextDate(draft);
     const hasEndedRedo = options.invalidateRedo !== false && this.invalidateRedo(draft, createdAt);
     // The first change after an undo gets its own entry, so that its undo leads back to where the last undo has led.
     const mayMerge = options.allowMerge && !hasEndedRedo;
@@ -104,13 +106,14 @@ export class UndoHistoryModel extends UndoList {
   }
 
   /** The date of the next change or undo. It is never earlier than the last one, even if the clock was set back. */
-  private nextDate(isLate = false): string {
+  private nextDate({ isLate, madeAt = '' }: Pick<UndoDraft, 'isLate' | 'madeAt'> = {}): string {
     const lastChange = this.queries.lastChange.get()?.createdAt;
     const lastUndo = this.queries.lastUndo.get()?.undoneAt;
-    if (isLate && lastChange && lastUndo && lastUndo >= lastChange) return lastChange;
+    const isBeforeUndo = lastUndo && lastChange && lastUndo >= lastChange && lastUndo >= madeAt;
+    if (isLate && isBeforeUndo) return lastChange;
     const afterUndo = lastUndo ? Date.parse(lastUndo) + 1 : 0;
     const others = [lastChange, this.lastDone].map((date) => Date.parse(date ?? '') || 0);
-    return new Date(Math.max(Date.now(), afterUndo, ...others)).toISOString();
+    return new Date(Math.max(Date.parse(madeAt) || Date.now(), afterUndo, ...others)).toISOString();
   }
 
   /** The date of the latest change or redo that is not undone. */

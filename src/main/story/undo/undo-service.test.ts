@@ -865,6 +865,23 @@ test('an undone text that was overwritten does not return in further undos', asy
   expect(countApplied()).toBe(1);
 });
 
+test('words typed after an undo keep their time and place in the history, although the program closed at once', async () => {
+  story.sceneRevisions.create({ sceneId: 'dawn', content: paragraph('Ann rowed out.') });
+  const date = story.scenes.getOne('dawn')!.updatedAt;
+  story.acts.update('act', { title: 'The flood' });
+  story.chapters.update('chapter', { title: 'Rain' });
+  pause();
+  await story.undoHistory.undo();
+  pause();
+  const content = paragraph('Ann rowed out. It rained.');
+  const { updatedAt } = story.scenes.update('dawn', { content, edit: { knownDate: date } });
+  pause();
+  story = buildStory(handles);
+  const [typed, renamed] = story.undoHistory.list();
+  expect(typed).toMatchObject({ entityId: 'dawn', createdAt: updatedAt });
+  expect(renamed).toMatchObject({ entityId: 'act' });
+});
+
 test('changes of a new column can be undone', async () => {
   handles.sqlite.exec('drop trigger written_lore_entries_update; drop trigger written_lore_entries_delete');
   handles.sqlite.exec("alter table lore_entries add column voice text default ''");
