@@ -39,10 +39,17 @@ export class Blocks {
 
   /**
    * Adds a block after `previous`, or at the start. After a list item it becomes an item too, unless `list` is null. In
-   * any other place, `list` is the type of the new list around it, if any.
+   * any other place, `list` is the type of the new list around it, if any. Text from a quote stays in it; `origin` is the
+   * block from which it comes.
    */
-  add(block: DocumentNode, previous: DocumentNode | undefined, list?: string | null): void {
-    const previousItem = previous && this.findEnd(previous, list === null);
+  add(
+    block: DocumentNode,
+    previous: DocumentNode | undefined,
+    list?: string | null,
+    origin?: DocumentNode,
+  ): void {
+    const quote = origin && this.parents.get(origin);
+    const previousItem = previous && this.findEnd(previous, list === null, quote);
     const item = { type: 'listItem', content: [block] };
     const isInList = previousItem?.type === 'listItem';
     // The editor cannot open a list item that begins with a heading.
@@ -57,11 +64,12 @@ export class Blocks {
   }
 
   /** Finds the outermost container that ends with the block, or returns the block itself. */
-  private findEnd(block: DocumentNode, leavesList: boolean): DocumentNode {
+  private findEnd(block: DocumentNode, leavesList: boolean, quote?: DocumentNode): DocumentNode {
     const parent = this.parents.get(block)!;
+    if (parent === quote && parent.type === 'blockquote') return block;
     const isEnded =
       CLOSED_BY_LAST_PARAGRAPH.includes(parent.type) || (leavesList && LISTS.includes(parent.type));
-    return isEnded && parent.content!.at(-1) === block ? this.findEnd(parent, leavesList) : block;
+    return isEnded && parent.content!.at(-1) === block ? this.findEnd(parent, leavesList, quote) : block;
   }
 
   /** The index before the first text. A document without text first loses its separators. */

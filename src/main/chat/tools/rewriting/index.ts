@@ -6,21 +6,14 @@ import {
   toEditorDocument,
 } from '#shared/documents/index';
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
-import { groupBy } from '../../../records/collections';
 import { keepHiddenSections } from '../hidden-sections';
 import { Blocks } from './blocks';
-import { type DiffRun, diffRuns } from './diff-runs';
+import { diffRuns } from './diff-runs';
 import { withEscapedLiterals } from './escape-literals';
-import { isContained, isSimilar, matchBlocks } from './match-blocks';
+import { findPlaces, isContained, isSimilar, matchBlocks } from './match-blocks';
 import { quoteNormalizer } from './quotes';
-import { markdown, type Part, plainWords, type TextFormat } from './text-formats';
+import { markdown, type Part, plainWords, type StoredPart, type TextFormat } from './text-formats';
 import { isNotBlank, sharedMarks, splitLike, toInlineNodes, transferMarks } from './words';
-
-interface StoredPart extends Part {
-  block: DocumentNode;
-}
-
-type Change = [oldPart?: StoredPart, newPart?: Part];
 
 /**
  * Applies the text that a model has written to the document that it had read. Unchanged text keeps its formatting, and
@@ -52,15 +45,16 @@ function readsLike(rewritten: EditorDocument, expected: EditorDocument): boolean
 
 function rewrite(stored: EditorDocument, text: string, format: TextFormat): EditorDocument {
   const blocks = new Blocks(format.prepare(stored));
-  const before = blocks.textBlocks.map((block) => ({ ...format.readBlock(block), block }));
-  const normalize = quoteNormalizer(before.map(({ key }) => key).join(' '), text);
-  const knownKeys = new Set(before.map(({ key }) => normalize(key)));
-  const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? normalize(key) : [])));
-  const after = format.parseText(text.replace(/\r\n?/g, '\n'), knownKeys, items);
+  const present = blocks.textBlocks.map((block) => ({ ...format.readBlock(block), block }));
+  const normalize = quoteNormalizer(present.map(({ key }) => key).join(' '), text);
+  const normalizeKey = <One extends Part>(part: One): One => ({ ...part, key: normalize(part.key) });
+  const before = present.map(normalizeKey);
+  const knownKeys = new Set(before.map(({ key }) => key));
+  const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? key : [])));
+  const after = format.parseText(text.replace(/\r\n?/g, '\n'), knownKeys, items).map(normalizeKey);
 
-  const runs = diffRuns<StoredPart, Part>(before, after, ({ key }) => normalize(key));
-  const movedParts = findMoved(runs, normalize);
-  const oldPlaces = new Set(movedParts.values());
+  const runs = diffRuns<StoredPart, Part>(before, after, ({ key }) => key);
+  const { origins, wholes } = matchBlocks(runs.filter(({ isSame }) => !isSame));
   const removed: DocumentNode[] = [];
   let previous: DocumentNode | undefined;
   for (const run of runs) {
@@ -68,54 +62,33 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
       previous = run.before.at(-1)!.block;
       continue;
     }
-    const changes = matchBlocks(run.before, run.after).flatMap(([oldPart, newPart]): Change[] => {
-      const isMove = oldPart && newPart && (oldPlaces.has(oldPart) || movedParts.has(newPart));
-      return isMove ? [[oldPart], [undefined, newPart]] : [[oldPart, newPart]];
-    });
-    const isVersion = (oldPart?: StoredPart, newPart?: Part) =>
-      Boolean(oldPart && newPart && isSimilar(oldPart, newPart));
+    const isVersion = (part: Part, old = origins.get(part)) => Boolean(old && isSimilar(old, part));
     /** Old texts without a new version. Parts of them may have moved to other blocks, with their formatting. */
-    const unmatched = changes.flatMap(([oldPart, newPart]) =>
-      oldPart && !isVersion(oldPart, newPart) ? [oldPart] : [],
-    );
-    const sourcesOf = (newPart: Part, oldPart?: StoredPart) => {
-      const own = isVersion(oldPart, newPart) ? oldPart : undefined;
-      const possiblyMoved = own ? unmatched : run.before;
+    const versions = new Set(run.after.filter((part) => isVersion(part)).map((part) => origins.get(part)));
+    const sourcesOf = (part: Part) => {
+      const own = isVersion(part) && origins.get(part);
       return run.before.filter(
-        (one) => one === own || (possiblyMoved.includes(one) && isContained(one, newPart)),
+        (one) => one === own || (!(own && versions.has(one)) && isContained(one, part)),
       );
     };
-    for (const [oldPart, newPart] of changes) {
-      const movedPart = newPart && movedParts.get(newPart);
-      const block: DocumentNode = oldPart?.block ?? { type: 'paragraph', ...movedPart?.block };
-      const sources = movedPart ? [movedPart] : newPart && sourcesOf(newPart, oldPart);
-      if (newPart) write(block, newPart, oldPart ?? movedPart, sources!, { ...format, normalize });
-      else removed.push(block);
-      if (!oldPart) blocks.add(block, previous, newPart!.list);
-      previous = block;
+    for (const { isSame, before, after } of findPlaces(run, origins)) {
+      if (!isSame) {
+        removed.push(...before.map(({ block }) => block));
+        // New text comes after the text that was removed there, but the rest of a split block stays beside it.
+        if (!after[0] || !wholes.has(after[0])) previous = before.at(-1)?.block ?? previous;
+      }
+      for (const part of after) {
+        const origin = origins.get(part);
+        const sources = origin && !isSame ? [origin] : sourcesOf(part);
+        const block: DocumentNode = isSame ? origin!.block : { type: 'paragraph', ...origin?.block };
+        write(block, part, origin, sources, { ...format, normalize });
+        if (!isSame) blocks.add(block, previous, part.list, (origin ?? wholes.get(part))?.block);
+        previous = block;
+      }
     }
   }
   for (const block of removed) blocks.remove(block);
   return blocks.finish();
-}
-
-/**
- * Finds the parts that the model has moved: they were removed in one place and added in another. Each stays the same block, with
- * its id and its formatting, so that what the writer goes on typing there moves along.
- */
-function findMoved(runs: DiffRun<StoredPart, Part>[], normalize: (text: string) => string) {
-  const changed = runs.filter(({ isSame }) => !isSame);
-  const keyOf = ({ key }: Part) => normalize(key);
-  const removed = groupBy(
-    changed.flatMap(({ before }) => before),
-    keyOf,
-  );
-  const moved = new Map<Part, StoredPart>();
-  for (const part of changed.flatMap(({ after }) => after)) {
-    const oldPart = removed.get(keyOf(part))?.shift();
-    if (oldPart) moved.set(part, oldPart);
-  }
-  return moved;
 }
 
 /** Replaces the text of a block. `sources` are the stored blocks that the new text was taken from. */

@@ -1,4 +1,6 @@
 import { groupBy } from '../../../records/collections';
+import { type DiffRun, diffRuns } from './diff-runs';
+import type { Part, StoredPart } from './text-formats';
 
 type Vocabulary = ReadonlySet<string>;
 
@@ -8,11 +10,6 @@ export function vocabularyOf(text: string): Vocabulary {
 
 export interface WithVocabulary {
   vocabulary: Vocabulary;
-}
-
-interface Block extends WithVocabulary {
-  /** The text of the block. */
-  key: string;
 }
 
 function sharedWords([one, other]: [WithVocabulary, WithVocabulary]) {
@@ -27,6 +24,8 @@ function sharedWords([one, other]: [WithVocabulary, WithVocabulary]) {
 
 /** The share of common words from which two texts count as versions of each other. Unrelated texts share less. */
 const MIN_SIMILARITY = 0.35;
+/** The same for texts in different places. Two lines of a dialogue can share half of their words. */
+const MIN_MOVED_SIMILARITY = 0.6;
 const MIN_CONTAINMENT = 0.7;
 
 /** Two texts of one word each always count as similar: the new word corrects the old one. */
@@ -36,64 +35,103 @@ export const isSimilar = (...texts: [WithVocabulary, WithVocabulary]) =>
 export const isContained = (...texts: [WithVocabulary, WithVocabulary]) =>
   sharedWords(texts).ofShorter >= MIN_CONTAINMENT;
 
+/** Whether nearly all words of a text are in another one. */
+const isPart = (text: WithVocabulary, whole: WithVocabulary) =>
+  text.vocabulary.size <= whole.vocabulary.size && isContained(text, whole);
+
 /**
  * The limit of comparisons. Texts of this size that differ everywhere are new, and matching them would take too long.
  */
 const MAX_COMPARISONS = 100_000;
 
-/** Matches the old blocks with the new ones, in their order. A block without a partner was removed or added. */
-export function matchBlocks<Before extends Block, After extends Block>(
-  before: Before[],
-  after: After[],
-): [Before | undefined, After | undefined][] {
-  const pairs: [Before | undefined, After | undefined][] = [];
-  let [i, j] = [0, 0];
-  const matchUntil = (toBefore: number, toAfter: number) => {
-    const [removed, added] = [before.slice(i, toBefore), after.slice(j, toAfter)];
-    if (removed.length === added.length)
-      pairs.push(...removed.map((one, at) => [one, added[at]] as [Before, After]));
-    else
-      pairs.push(
-        ...removed.map((one) => [one, undefined] as [Before, undefined]),
-        ...added.map((one) => [undefined, one] as [undefined, After]),
-      );
-    [i, j] = [toBefore, toAfter];
+/** The old and the new blocks in a part of the text. */
+type Place = Pick<DiffRun<StoredPart, Part>, 'before' | 'after'>;
+
+/**
+ * Finds the old block that each new one continues: the one with the same text or, if there is none, the most similar one. It can
+ * have moved from another place. Blocks with other words replace each other if there are as many in one place.
+ */
+export function matchBlocks(changed: Place[]) {
+  const origins = new Map<Part, StoredPart>();
+  const unmatched = ({ before, after }: Place) => {
+    const continued = new Set(origins.values());
+    return {
+      before: before.filter((block) => !continued.has(block)),
+      after: after.filter((block) => !origins.has(block)),
+    };
   };
-  for (const [similarBefore, similarAfter] of findSimilar(before, after)) {
-    matchUntil(similarBefore, similarAfter);
-    pairs.push([before[i++], after[j++]]);
+  const whole = {
+    before: changed.flatMap(({ before }) => before),
+    after: changed.flatMap(({ after }) => after),
+  };
+  const sameTexts = groupBy(whole.before, ({ key }) => key);
+  for (const block of whole.after) {
+    const same = sameTexts.get(block.key)?.shift();
+    if (same) origins.set(block, same);
   }
-  matchUntil(before.length, after.length);
-  return pairs;
+
+  const matchSimilar = (place: Place, minSimilarity: number) => {
+    const { before, after } = unmatched(place);
+    const similar = findSimilar(before, after, minSimilarity);
+    for (const [i, j] of similar) origins.set(after[j]!, before[i]!);
+    return similar.length > 0;
+  };
+  for (const run of changed) matchSimilar(run, MIN_SIMILARITY);
+  while (matchSimilar(whole, MIN_MOVED_SIMILARITY));
+
+  const wholes = new Map<Part, StoredPart>();
+  for (const run of changed) {
+    const versions = run.after.flatMap((now) => (origins.has(now) ? [{ old: origins.get(now)!, now }] : []));
+    const isJoined = (block: StoredPart) =>
+      versions.some(({ old, now }) => isPart(block, now) && !isPart(block, old));
+    for (const block of unmatched(run).after) {
+      const whole = versions.find(({ old, now }) => isPart(block, old) && !isPart(block, now));
+      if (whole) wholes.set(block, whole.old);
+    }
+    for (const place of findPlaces(run, origins)) {
+      const { before, after } = unmatched(place);
+      const removed = before.filter((block) => !isJoined(block));
+      const added = after.filter((block) => !wholes.has(block));
+      if (removed.length === added.length)
+        for (const [at, block] of added.entries()) origins.set(block, removed[at]!);
+    }
+  }
+  return { origins, wholes };
+}
+
+/** Separates the blocks that have kept their order from those that were moved, added or removed. */
+export function findPlaces({ before, after }: Place, origins: Map<Part, StoredPart>) {
+  const places = new Map<Part, string>(before.map((block, at) => [block, String(at)]));
+  return diffRuns(before, after, (block) => places.get(origins.get(block) ?? block) ?? '');
 }
 
 /**
  * The share of common words for each pair of blocks. Finding the blocks of each word first is much quicker than
  * comparing the pairs one by one. A block that was split or joined with the next one stays the same at its beginning, as in an
- * editor.
+ * editor. But a heading that was put before the words of a paragraph is no longer one.
  */
-function similaritiesOf(before: Block[], after: Block[]): number[][] {
+function similaritiesOf(before: StoredPart[], after: Part[]): number[][] {
   const words = after.flatMap(({ vocabulary }, at) => [...vocabulary].map((word) => ({ word, at })));
   const blocksWith = groupBy(words, ({ word }) => word);
-  return before.map(({ vocabulary, key }) => {
+  return before.map(({ vocabulary, key, block: { type } }) => {
     const counts = after.map(() => 0);
     for (const word of vocabulary) for (const { at } of blocksWith.get(word) ?? []) counts[at]! += 1;
     return after.map((block, at) => {
-      const isBeginning = key.startsWith(block.key) || block.key.startsWith(key);
+      const isBeginning = key.startsWith(block.key) || (type !== 'heading' && block.key.startsWith(key));
       return isBeginning ? 1 : counts[at]! / (Math.max(vocabulary.size, block.vocabulary.size) || 1);
     });
   });
 }
 
 /** The indexes of the similar blocks, chosen so that they share the most words and keep their order. */
-function findSimilar(before: Block[], after: Block[]): [number, number][] {
+function findSimilar(before: StoredPart[], after: Part[], minSimilarity: number): [number, number][] {
   if (before.length * after.length > MAX_COMPARISONS) return [];
   const similarities = similaritiesOf(before, after);
   /** The most that the blocks from these two on can share. */
   const best = Array.from({ length: before.length + 1 }, () => new Float64Array(after.length + 1));
   const paired = (i: number, j: number) => {
     const own = similarities[i]![j]!;
-    return own < MIN_SIMILARITY ? Number.NEGATIVE_INFINITY : own + best[i + 1]![j + 1]!;
+    return own < minSimilarity ? Number.NEGATIVE_INFINITY : own + best[i + 1]![j + 1]!;
   };
   for (let i = before.length - 1; i >= 0; i -= 1)
     for (let j = after.length - 1; j >= 0; j -= 1)

@@ -140,6 +140,37 @@ test.each<Case>([
     '<p>It rained.</p><p>Bo slept.</p><p>She <i>ran</i> home.</p><h2>Night</h2>',
   ],
   [
+    'a poem moves and is corrected',
+    '<p><i>Red the sun</i><br><i>and blue the sea</i></p><p>Ann sang.</p><p>It rained.</p>',
+    () => 'Ann sang.\n\nIt rained.\n\nRed the sun\nand green the sea',
+    '<p>Ann sang.</p><p>It rained.</p><p><i>Red the sun</i><br><i>and green the sea</i></p>',
+  ],
+  [
+    'a dropped heading, between a paragraph that is split and one that begins with its word',
+    '<p>It rained on Bo. He ran home.</p><h2>Ann</h2><p>Ann woke early that day.</p>',
+    (text) => text.replace('Bo. ', 'Bo.\n\n').replace('\n\nAnn\n\n', '\n\n').replace('early', 'late'),
+    '<p>It rained on Bo.</p><p>He ran home.</p><p>Ann woke late that day.</p>',
+  ],
+  [
+    'a heading whose words are put into the paragraph',
+    '<h2>Night</h2><p>She ran <i>home</i> alone.</p>',
+    replace('Night\n\nShe', 'Night: she'),
+    '<p>Night: she ran <i>home</i> alone.</p>',
+  ],
+  [
+    'reworded headings, below a paragraph that is split, below joined ones, and above one that has their word',
+    '<p>It rained on Bo. He ran home.</p><h2>Ann</h2><p>Ann woke early that day.</p><p>She got up.</p><h2>Noon</h2><p>Tea.</p>',
+    () =>
+      'It rained on Bo.\n\nHe ran home.\n\nMorning\n\nAnn woke late that day. She got up.\n\nAfternoon\n\nTea.',
+    '<p>It rained on Bo.</p><p>He ran home.</p><h2>Morning</h2><p>Ann woke late that day. She got up.</p><h2>Afternoon</h2><p>Tea.</p>',
+  ],
+  [
+    'the last paragraph of a letter is split, and what follows it is dropped',
+    '<quote><p>Dear Ann, I am well.</p><p>Come home. The <i>boat</i> is ready.</p></quote><p>It rained.</p><p>She cried.</p>',
+    (text) => text.replace('home. ', 'home.\n\n').replace('It rained.\n\n', ''),
+    '<quote><p>Dear Ann, I am well.</p><p>Come home.</p><p>The <i>boat</i> is ready.</p></quote><p>She cried.</p>',
+  ],
+  [
     'a heading moves into a list',
     '<h2>Night</h2><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
     () => 'Rope\n\nNight\n\nSalt',

@@ -22,6 +22,11 @@ export interface Part extends WithVocabulary {
   list?: string | null;
 }
 
+/** A block of the stored text. */
+export interface StoredPart extends Part {
+  block: DocumentNode;
+}
+
 /** A format in which models read and write texts. */
 export interface TextFormat {
   /** Prepares the stored document, so that its blocks match those that the model sees. */
