@@ -80,6 +80,7 @@ describe('light Markdown', () => {
     ['#### four', [p('#### four')]],
     ['**bold** plain *italic*', [p(t('bold', 'bold'), ' plain ', t('italic', 'italic'))]],
     ['**a *b* c**', [p(t('a ', 'bold'), t('b', 'italic', 'bold'), t(' c', 'bold'))]],
+    ['**a *b*** ***c***', [p(t('a ', 'bold'), t('b', 'italic', 'bold'), ' ', t('c', 'italic', 'bold'))]],
     ['2 * 3 is six', [p('2 * 3 is six')]],
     ['*a \\* b*', [p(t('a \\* b', 'italic'))]],
     ['one\ntwo', [p('one', br, 'two')]],

@@ -151,7 +151,10 @@ function findEmphasis(text: string, at: number, unclosed: Set<string>) {
   for (const { marker, mark } of EMPHASIS) {
     if (unclosed.has(marker) || !text.startsWith(marker, at)) continue;
     const from = at + marker.length;
-    const to = findClosing(text, marker, from);
+    let to = findClosing(text, marker, from);
+    // The first of three asterisks ends the italics inside bold text, as in "**the *Heron***".
+    const hasOpenItalics = to > from && text.slice(from, to).split('*').length % 2 === 0;
+    if (hasOpenItalics && text[to + marker.length] === '*') to += 1;
     if (to > from) return { mark, from, to, end: to + marker.length };
     if (to < 0) unclosed.add(marker);
   }

@@ -229,6 +229,12 @@ test.each<Case>([
     '<h1>Her life</h1><p>Ann rows <u>the boat</u>.</p><p>She is <i>very old</i>.</p>',
   ],
   [
+    'bold italics',
+    '<p>Ann is <b><i>very</i></b> old.</p>',
+    replace('old', 'young'),
+    '<p>Ann is <b><i>very</i></b> young.</p>',
+  ],
+  [
     'a list gets a new item, and a new list follows',
     '<ul><li><p><b>Age:</b> 40</p></li><li><p>Tall</p></li></ul><p>End.</p>',
     (text) => text.replace('- Tall', '- Tall\n- Loud').replace('End.', 'End.\n\n1. One\n2. Two'),
