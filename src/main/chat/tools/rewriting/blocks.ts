@@ -1,6 +1,7 @@
 import { childNodes, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { isHiddenSection } from '#shared/kept-from-ai';
 import { joinStanzas, STANZA_BREAK, STANZAS, splitStanzas } from './stanzas';
+import type { Part } from './text-formats';
 
 const isTextBlock = ({ type }: DocumentNode) => type === 'paragraph' || type === 'heading';
 const hasText = (node: DocumentNode) => isTextBlock(node) && docToPlainText(node) !== '';
@@ -39,17 +40,17 @@ export class Blocks {
 
   /**
    * Adds a block after `previous`, or at the start. After a list item it becomes an item too, unless `list` is null. In
-   * any other place, `list` is the type of the new list around it, if any. Text from a quote stays in it; `origin` is the
-   * block from which it comes.
+   * any other place, `list` is the type of the new list around it, if any. If the model does not see quotes, text `from` a quote
+   * stays in it.
    */
   add(
     block: DocumentNode,
     previous: DocumentNode | undefined,
-    list?: string | null,
-    origin?: DocumentNode,
+    { list, isQuoted }: Pick<Part, 'list' | 'isQuoted'>,
+    from?: DocumentNode,
   ): void {
-    const quote = origin && this.parents.get(origin);
-    const previousItem = previous && this.findEnd(previous, list === null, quote);
+    const staysInQuote = isQuoted ?? (from && this.parents.get(from) === this.parents.get(previous!));
+    const previousItem = previous && this.findEnd(previous, list === null, staysInQuote);
     const item = { type: 'listItem', content: [block] };
     const isInList = previousItem?.type === 'listItem';
     // The editor cannot open a list item that begins with a heading.
@@ -64,12 +65,14 @@ export class Blocks {
   }
 
   /** Finds the outermost container that ends with the block, or returns the block itself. */
-  private findEnd(block: DocumentNode, leavesList: boolean, quote?: DocumentNode): DocumentNode {
+  private findEnd(block: DocumentNode, leavesList: boolean, staysInQuote = false): DocumentNode {
     const parent = this.parents.get(block)!;
-    if (parent === quote && parent.type === 'blockquote') return block;
+    if (staysInQuote && parent.type === 'blockquote') return block;
     const isEnded =
       CLOSED_BY_LAST_PARAGRAPH.includes(parent.type) || (leavesList && LISTS.includes(parent.type));
-    return isEnded && parent.content!.at(-1) === block ? this.findEnd(parent, leavesList, quote) : block;
+    return isEnded && parent.content!.at(-1) === block
+      ? this.findEnd(parent, leavesList, staysInQuote)
+      : block;
   }
 
   /** The index before the first text. A document without text first loses its separators. */

@@ -82,7 +82,7 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
         const sources = origin && !isSame ? [origin] : sourcesOf(part);
         const block: DocumentNode = isSame ? origin!.block : { type: 'paragraph', ...origin?.block };
         write(block, part, origin, sources, { ...format, normalize });
-        if (!isSame) blocks.add(block, previous, part.list, (origin ?? wholes.get(part))?.block);
+        if (!isSame) blocks.add(block, previous, part, (origin ?? wholes.get(part))?.block);
         previous = block;
       }
     }

@@ -20,6 +20,8 @@ export interface Part extends WithVocabulary {
   level?: number;
   /** The type of the list that contains the block, or null. Undefined if the format does not show it. */
   list?: string | null;
+  /** Whether it stands in a quote. Undefined if the format does not show it. */
+  isQuoted?: boolean;
 }
 
 /** A block of the stored text. */
@@ -121,7 +123,7 @@ function readBlocks(parent: DocumentNode, list: string | null = null): Part[] {
     // Leading spaces come from the indented XML in which the model has read the text.
     const words = part.words.slice(part.words.findIndex(isNotBlank));
     // Only the first paragraph of a list item begins a new item.
-    return [{ ...part, words, level, list: index ? null : list }];
+    return [{ ...part, words, level, list: index ? null : list, isQuoted: parent.type === 'blockquote' }];
   });
 }
 
