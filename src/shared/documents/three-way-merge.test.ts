@@ -289,6 +289,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p a>Ann ran. She sang. Bo fell.</p>',
   ],
   [
+    'a paragraph that was put before the previous one and joined with it, with the sentence that the writer is typing',
+    '<p a>Ann ran home alone.</p><p b>Bo fell.</p>',
+    '<p a>Ann ran home alone.</p><p b>Bo fell. She sang.</p>',
+    '<p b>Bo fell. Ann ran home alone.</p>',
+    '<p b>Bo fell. She sang. Ann ran home alone.</p>',
+  ],
+  [
     'the move of a sentence in which the writer has changed a word',
     '<p a>Ann ran. She fell.</p><p b>Bo came.</p>',
     '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',

@@ -192,9 +192,31 @@ class Merge {
       const [earlier, added] = [places[from]!.before, written].map(splitAtBlock);
       places[from]!.before = [...earlier!.words, ...added!.words, ...earlier!.blocks, ...added!.blocks];
     };
-    for (const edit of own.edits) put(this.withBlock(edit, acceptedEdits, 'writer'), theirs);
-    for (const edit of acceptedEdits) put(edit, own);
+    let othersEdits = acceptedEdits;
+    for (const edit of own.edits) {
+      const together = this.addBehindMoved(edit, othersEdits);
+      if (together) othersEdits = together;
+      else put(this.withBlock(edit, acceptedEdits, 'writer'), theirs);
+    }
+    for (const edit of othersEdits) put(edit, own);
     return places.flatMap(({ before, here }) => [...before, ...here]);
+  }
+
+  /** Adds the writer's words behind the words before them, if the other author has moved these to another block. */
+  private addBehindMoved({ from, to, written }: Edit, edits: Edit[]): Edit[] | undefined {
+    const blockStart = this.known.findLastIndex(({ path }, at) => path && at < from);
+    const words = this.known.slice(blockStart + 1, from);
+    const isRemoved = edits.some((edit) => edit.from <= blockStart && edit.to >= from);
+    if (from < to || written[0]!.path || !words.length || !isRemoved) return undefined;
+    for (const [index, edit] of edits.entries()) {
+      const start = edit.written.findIndex((_, at) =>
+        words.every(({ text }, next) => edit.written[at + next]?.text === text),
+      );
+      if (start < 0) continue;
+      const together = edit.written.toSpliced(start + words.length, 0, ...written);
+      return edits.with(index, { ...edit, written: together });
+    }
+    return undefined;
   }
 
   /**
