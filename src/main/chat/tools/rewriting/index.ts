@@ -62,11 +62,14 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
       previous = run.before.at(-1)!.block;
       continue;
     }
-    const isVersion = (part: Part, old = origins.get(part)) => Boolean(old && isSimilar(old, part));
-    /** Old texts without a new version. Parts of them may have moved to other blocks, with their formatting. */
-    const versions = new Set(run.after.filter((part) => isVersion(part)).map((part) => origins.get(part)));
+    const versionOf = (part: Part) => {
+      const old = origins.get(part);
+      return old && isSimilar(old, part) ? old : undefined;
+    };
+    /** Old texts with a new version. Parts of the others may have moved to other blocks, with their formatting. */
+    const versions = new Set(run.after.map(versionOf));
     const sourcesOf = (part: Part) => {
-      const own = isVersion(part) && origins.get(part);
+      const own = versionOf(part);
       return run.before.filter(
         (one) => one === own || (!(own && versions.has(one)) && isContained(one, part)),
       );

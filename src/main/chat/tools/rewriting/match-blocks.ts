@@ -48,11 +48,13 @@ const MAX_COMPARISONS = 100_000;
 type Place = Pick<DiffRun<StoredPart, Part>, 'before' | 'after'>;
 
 /**
- * Finds the old block that each new one continues: the one with the same text or, if there is none, the most similar one. It can
- * have moved from another place. Blocks with other words replace each other if there are as many in one place.
+ * Finds the old block that each new one continues, its origin: the one with the same text or, if there is none, the most similar
+ * one. It can have moved from another place. Blocks with other words replace each other if there are as many in one place.
+ *
+ * The rest of a block that was split has no origin. `wholes` has the old block for it.
  */
 export function matchBlocks(changed: Place[]) {
-  const origins = new Map<Part, StoredPart>();
+  const [origins, wholes] = [new Map<Part, StoredPart>(), new Map<Part, StoredPart>()];
   const unmatched = ({ before, after }: Place) => {
     const continued = new Set(origins.values());
     return {
@@ -60,12 +62,12 @@ export function matchBlocks(changed: Place[]) {
       after: after.filter((block) => !origins.has(block)),
     };
   };
-  const whole = {
+  const everywhere = {
     before: changed.flatMap(({ before }) => before),
     after: changed.flatMap(({ after }) => after),
   };
-  const sameTexts = groupBy(whole.before, ({ key }) => key);
-  for (const block of whole.after) {
+  const sameTexts = groupBy(everywhere.before, ({ key }) => key);
+  for (const block of everywhere.after) {
     const same = sameTexts.get(block.key)?.shift();
     if (same) origins.set(block, same);
   }
@@ -77,20 +79,20 @@ export function matchBlocks(changed: Place[]) {
     return similar.length > 0;
   };
   for (const run of changed) matchSimilar(run, MIN_SIMILARITY);
-  while (matchSimilar(whole, MIN_MOVED_SIMILARITY));
+  // Each search finds only blocks that have kept their order.
+  while (matchSimilar(everywhere, MIN_MOVED_SIMILARITY));
 
-  const wholes = new Map<Part, StoredPart>();
   for (const run of changed) {
     const versions = run.after.flatMap((now) => (origins.has(now) ? [{ old: origins.get(now)!, now }] : []));
-    const isJoined = (block: StoredPart) =>
-      versions.some(({ old, now }) => isPart(block, now) && !isPart(block, old));
     for (const block of unmatched(run).after) {
       const whole = versions.find(({ old, now }) => isPart(block, old) && !isPart(block, now));
       if (whole) wholes.set(block, whole.old);
     }
+    const wasJoined = (block: Part) =>
+      versions.some(({ old, now }) => isPart(block, now) && !isPart(block, old));
     for (const place of findPlaces(run, origins)) {
       const { before, after } = unmatched(place);
-      const removed = before.filter((block) => !isJoined(block));
+      const removed = before.filter((block) => !wasJoined(block));
       const added = after.filter((block) => !wholes.has(block));
       if (removed.length === added.length)
         for (const [at, block] of added.entries()) origins.set(block, removed[at]!);

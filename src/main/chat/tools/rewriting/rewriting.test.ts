@@ -212,6 +212,12 @@ test.each<Case>([
 test.each([
   ['is moved', 'It rained on Ann all night.|Nobody came.|Ann ran.', 'b c a'],
   ['changes places with another', 'Nobody came.|It rained on Ann all night.|Ann ran.', 'c b a'],
+  ['is moved and corrected', 'Nobody came.|Ann ran.|It snowed on Ann all night.', 'c a b'],
+  [
+    'is put before the previous one and joined with it',
+    'It rained on Ann all night. Ann ran.|Nobody came.',
+    'b c',
+  ],
   ['is joined with the next one', 'Ann ran. It rained on Ann all night.|Nobody came.', 'a c'],
   ['is split', 'Ann ran.|It rained|on Ann all night.|Nobody came.', 'a b - c'],
 ])('a paragraph that %s stays the same one', (_, lines, expected) => {
