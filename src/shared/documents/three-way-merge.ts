@@ -156,7 +156,9 @@ class Merge {
     const edits = onlyTheirs
       .map((edit) => withSpace(edit, own.edits))
       .map((edit) => this.withBlock(edit, own.edits, 'other author'));
-    let acceptedEdits = edits.filter((edit) => !own.edits.some((other) => areInOnePlace(other, edit)));
+    // What goes along with moved words does not stand in the way of their move.
+    const stayingEdits = own.edits.filter((edit) => !this.addBehindMoved(edit, edits));
+    let acceptedEdits = edits.filter((edit) => !stayingEdits.some((other) => areInOnePlace(other, edit)));
     let tokens: Token[];
     let halfMoves: Edit[];
     do {
