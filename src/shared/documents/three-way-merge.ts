@@ -206,10 +206,11 @@ class Merge {
 
   /** Adds the writer's words behind the words before them, if the other author has moved these to another block. */
   private addBehindMoved({ from, to, written }: Edit, edits: Edit[]): Edit[] | undefined {
+    if (from < to || written[0]!.path) return undefined;
     const blockStart = this.known.findLastIndex(({ path }, at) => path && at < from);
     const words = this.known.slice(blockStart + 1, from);
     const isRemoved = edits.some((edit) => edit.from <= blockStart && edit.to >= from);
-    if (from < to || written[0]!.path || !words.length || !isRemoved) return undefined;
+    if (!words.length || !isRemoved) return undefined;
     for (const [index, edit] of edits.entries()) {
       const start = edit.written.findIndex((_, at) =>
         words.every(({ text }, next) => edit.written[at + next]?.text === text),
