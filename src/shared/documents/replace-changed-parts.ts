@@ -1,6 +1,6 @@
 import { Fragment, type Node } from '@tiptap/pm/model';
-import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
-import { changesBetween } from '../sequence-diff';
+import { type Mapping, ReplaceStep, type Transform } from '@tiptap/pm/transform';
+import { type Change, changesBetween } from '../sequence-diff';
 import { type Token, tokenize } from './text-tokens';
 
 /**
@@ -8,6 +8,7 @@ import { type Token, tokenize } from './text-tokens';
  * in all other parts.
  */
 export function replaceChangedParts(tr: Transform, incoming: Node): void {
+  moveBlocks(tr, incoming);
   const { doc } = tr;
   let position = doc.content.size;
   // The last change is made first, so that the positions of the earlier ones stay valid.
@@ -17,6 +18,40 @@ export function replaceChangedParts(tr: Transform, incoming: Node): void {
     if (!before.eq(after)) replaceWords(tr, position, before, after);
   }
 }
+
+/**
+ * Brings the blocks that both texts have into the order of the other text. The removal of a moved block and its return mirror each
+ * other, so that the caret and every other place in the block goes along.
+ */
+function moveBlocks(tr: Transform, incoming: Node): void {
+  const newPlaces = new Map(incoming.children.map(({ attrs: { id } }, index) => [id, index]));
+  let newPlace = -1;
+  const blocks = tr.doc.children.map((block, index) => {
+    // A block that the other text lacks stays behind the one before it.
+    newPlace = (block.attrs.id && newPlaces.get(block.attrs.id)) ?? newPlace;
+    return { block, key: String(index), newPlace, removal: -1 };
+  });
+  const ordered = blocks.toSorted((one, other) => one.newPlace - other.newPlace);
+  const [keys, newKeys] = [blocks, ordered].map((all) => all.map(({ key }) => key)) as [string[], string[]];
+  const moved = new Set(changesBetween(keys, newKeys).flatMap(({ from, to }) => blocks.slice(from, to)));
+  let position = tr.doc.content.size;
+  for (const each of blocks.toReversed()) {
+    position -= each.block.nodeSize;
+    if (!moved.has(each)) continue;
+    each.removal = tr.steps.length;
+    tr.delete(position, position + each.block.nodeSize);
+  }
+  for (const each of ordered) {
+    if (moved.has(each)) {
+      tr.insert(position, each.block);
+      (tr.mapping as MirroringMapping).setMirror(each.removal, tr.steps.length - 1);
+    }
+    position += each.block.nodeSize;
+  }
+}
+
+/** The mapping of a change, with its undocumented method that tells which step brings back what another one has removed. */
+type MirroringMapping = Mapping & { setMirror: (removal: number, insertion: number) => void };
 
 /**
  * Matches the blocks that both texts have, so that each is compared by itself, which is much faster in a long text. A changed
@@ -45,54 +80,72 @@ function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], 
 }
 
 /** Replaces the changed words of the blocks that begin at `position`. */
-function replaceWords(tr: Transform, position: number, wholeBefore: Node, wholeAfter: Node): void {
-  const { before, after, skipped, closing } = trimParagraph(wholeBefore, wholeAfter);
+function replaceWords(tr: Transform, position: number, before: Node, after: Node): void {
   const formOf = ({ type, attrs }: Node) => type.name + JSON.stringify(attrs);
   const [oldWords, newWords] = tokenize([before, after], formOf) as [Token[], Token[]];
+  // No change may replace the end of a lone paragraph: a caret there would move to the next one.
+  const isParagraph = [before, after].every(
+    ({ childCount, firstChild }) => childCount === 1 && firstChild!.isTextblock,
+  );
+  const closing = isParagraph ? 1 : 0;
   /** The positions of a changed part: from the end of the word before it to the beginning of the word after it. */
   const rangeOf = (text: Node, words: Token[], from: number, to: number) =>
     [words[from - 1]?.to ?? 0, words[to]?.from ?? text.content.size - closing] as const;
-  const changes = changesBetween(comparedKeys(oldWords), comparedKeys(newWords));
-  for (const { from, to, newFrom, newTo } of changes.toReversed()) {
+  for (const { from, to, newFrom, newTo } of changedWords(oldWords, newWords)) {
     const slice = after.slice(...rangeOf(after, newWords, newFrom, newTo));
     const [start, end] = rangeOf(before, oldWords, from, to);
-    tr.step(new ReplaceStep(position + skipped + start, position + skipped + end, slice));
+    tr.step(new ReplaceStep(position + start, position + end, slice));
   }
 }
 
 /**
- * Leaves out the equal text around the changes in a lone paragraph, whose words need no comparison. `skipped` is its length
- * before the changes. `closing` is the length of the paragraph's closing token, which no change may replace: a caret at the
- * end of the paragraph would move to the next one.
+ * Finds the changed words, from the last to the first. Words are looked for in their own block before all others, to which they may
+ * have been moved.
  */
-function trimParagraph(before: Node, after: Node) {
-  const [old, now] = [before.firstChild, after.firstChild];
-  if (before.childCount !== 1 || after.childCount !== 1 || !old!.isTextblock || !old!.sameMarkup(now!))
-    return { before, after, skipped: 0, closing: 0 };
-  const start = old!.content.findDiffStart(now!.content)!;
-  const { a, b } = old!.content.findDiffEnd(now!.content)!;
-  // The same letters can be found from both sides, as in "so so".
-  const overlap = Math.max(0, start - Math.min(a, b));
-  return {
-    before: before.copy(Fragment.from(old!.cut(start, a + overlap))),
-    after: after.copy(Fragment.from(now!.cut(start, b + overlap))),
-    skipped: start,
-    closing: 1,
-  };
+function changedWords(before: Token[], after: Token[]): Change[] {
+  // In this order, a sentence that was added behind "It rained." begins behind the full stop, and not before it.
+  const [old, now] = [before, after].map((words) => comparedKeys(words).toReversed()) as [Keys[], Keys[]];
+  const compare = (kind: keyof Keys) => (part: Change) =>
+    changesBetween(
+      old.slice(part.from, part.to).map((keys) => keys[kind]),
+      now.slice(part.newFrom, part.newTo).map((keys) => keys[kind]),
+    ).map(({ from, to, newFrom, newTo }) => ({
+      from: part.from + from,
+      to: part.from + to,
+      newFrom: part.newFrom + newFrom,
+      newTo: part.newFrom + newTo,
+    }));
+  return compare('inBlock')({ from: 0, to: old.length, newFrom: 0, newTo: now.length })
+    .flatMap(compare('anywhere'))
+    .map(({ from, to, newFrom, newTo }) => ({
+      from: old.length - to,
+      to: old.length - from,
+      newFrom: now.length - newTo,
+      newTo: now.length - newFrom,
+    }));
+}
+
+/** The keys by which a word is found in its own block, and in all blocks. */
+interface Keys {
+  inBlock: string;
+  anywhere: string;
 }
 
 /**
- * The keys with what the blocks around them can hold, so that a change begins and ends in similar blocks in both texts. The
+ * The keys contain what the blocks around a word can hold, so that a change begins and ends in similar blocks in both texts. The
  * editor cannot join a list with a section.
  */
-function comparedKeys(tokens: Token[]): string[] {
-  let around = '';
+function comparedKeys(tokens: Token[]): Keys[] {
+  let [around, id] = ['', ''];
   return tokens.map(({ key, marks, path, sharedDepth }) => {
-    if (path)
+    if (path) {
+      id = path.at(-1)!.attrs.id;
       around = path
         .slice(0, -1)
         .map(({ type }) => type.spec.content)
         .join();
-    return `${around} ${sharedDepth} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
+    }
+    const anywhere = `${around} ${sharedDepth} ${marks.length ? JSON.stringify(marks) : ''} ${key}`;
+    return { inBlock: `${id} ${anywhere}`, anywhere };
   });
 }

@@ -68,13 +68,14 @@ export const reportChanges = (editor: Editor, report: (document: EditorDocument)
   reporters.set(editor, new TextReporter(editor, report));
 
 /**
- * Whether a change has put words or the edge of a block in the place of words. Steps that the writer has made there cannot be
- * undone any more, and half of a move would double what was moved.
+ * Whether a change has moved a block, or put words or the edge of a block in the place of words. Steps that the writer has made
+ * there cannot be undone any more, and half of a move would double what was moved.
  */
-const replacesWords = ({ steps, docs }: Transform) =>
+const replacesWords = ({ steps, docs, mapping }: Transform) =>
   steps.some(
     (step, index) =>
-      step instanceof ReplaceStep && step.slice.size > 0 && docs[index]!.textBetween(step.from, step.to),
+      mapping.getMirror(index) !== undefined ||
+      (step instanceof ReplaceStep && step.slice.size > 0 && docs[index]!.textBetween(step.from, step.to)),
   );
 
 /**

@@ -23,7 +23,7 @@ import {
   changeAround,
   changesWaiting,
   continueText,
-  findInParagraph,
+  findWords,
   isChanged,
   isContinuedByWriter,
   isSaved,
@@ -431,13 +431,29 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
   else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
-/** Keeps the caret, or the selected words, in their paragraph, wherever others have moved it. */
-function keepInParagraph(tr: Transaction, { selection }: EditorState) {
-  const { $anchor, $head } = selection;
-  if (!$anchor.sameParent($head)) return;
-  const [anchor, head] = [$anchor, $head].map((place) => findInParagraph(place, tr.doc));
-  const next = head && TextSelection.create(tr.doc, anchor ?? head, head);
-  if (next && !next.eq(tr.selection)) tr.setSelection(next);
+/** Keeps the caret behind the same words, and the same words selected, wherever others have moved them. */
+function followWords(tr: Transaction, { doc, selection }: EditorState) {
+  if (!(selection instanceof TextSelection)) return;
+  const { $head, from, to, empty, anchor, head } = selection;
+  if (empty) {
+    const isAtStart = !$head.parentOffset;
+    const words = findWords(doc, isAtStart ? { from, to: $head.end() } : { from: $head.start(), to }, tr.doc);
+    const isBehindSpace = (text: Node, caret: number) => text.textBetween(caret - 1, caret) === ' ';
+    // A writer behind a word types a space next, also if others have removed that word.
+    const isWordGone = !isAtStart && !isBehindSpace(doc, head) && isBehindSpace(tr.doc, tr.selection.head);
+    const caret = words ? (isAtStart ? words.from : words.to) : tr.selection.head - (isWordGone ? 1 : 0);
+    if (caret !== tr.selection.head) tr.setSelection(TextSelection.create(tr.doc, caret));
+    return;
+  }
+  // What others add beside the words is not selected.
+  const words = findWords(doc, selection, tr.doc) ?? {
+    from: tr.mapping.map(from, 1),
+    to: tr.mapping.map(to, -1),
+  };
+  const ends = [words.from, Math.max(words.from, words.to)].map((end) => tr.doc.resolve(end));
+  const [$anchor, $end] = anchor < head ? ends : ends.toReversed();
+  const next = TextSelection.between($anchor!, $end!);
+  if (!next.eq(tr.selection)) tr.setSelection(next);
 }
 
 /** Makes a text the writer's, as it is now. It stays marked until `closeText`. */
@@ -546,7 +562,7 @@ export function externalChange(
   removeMarks(tr, open);
   // Words that others add behind the caret must not tear the word apart that the writer is typing.
   keepCaret(tr, state, -1);
-  keepInParagraph(tr, state);
+  followWords(tr, state);
   const update: PendingChange = ({ texts }) => ({
     texts: texts
       .filter(({ callId }) => open.some((text) => text.callId === callId))

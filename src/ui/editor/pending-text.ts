@@ -1,8 +1,7 @@
 import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model';
 import { Selection, type Transaction } from '@tiptap/pm/state';
-import { type Mappable, Mapping, ReplaceStep, type Step, Transform } from '@tiptap/pm/transform';
+import { type Mappable, Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
-import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { isSameValue } from '#shared/same-value';
 import { changesBetween } from '#shared/sequence-diff';
 import { difference, replacePassage } from './replaced-passage';
@@ -480,58 +479,31 @@ export function withoutWaiting(
   return tr.doc;
 }
 
-/** The position of a block, wherever others have moved it. */
-function findBlock(doc: Node, { attrs: { id } }: Node): number | undefined {
-  let found: number | undefined;
+/**
+ * Finds words of a paragraph in a changed text. Those that stand once in both texts are the same words, wherever others have put
+ * them. Returns undefined for all others.
+ */
+export function findWords(before: Node, { from, to }: DocumentRange, doc: Node): DocumentRange | undefined {
+  const $from = before.resolve(from);
+  const end = $from.end();
+  if (!$from.parent.isTextblock || to > end || !before.textBetween(from, to).trim()) return undefined;
+  // With the letter behind them, "boat" is not found in "boats".
+  const words = before.textBetween(from, Math.min(to + 1, end), null, '\n');
+  const [place, other] = placesOf(words, doc);
+  const isSingle = place !== undefined && other === undefined && placesOf(words, before).length === 1;
+  return isSingle ? { from: place, to: place + to - from } : undefined;
+}
+
+function placesOf(words: string, doc: Node): number[] {
+  const places: number[] = [];
   doc.descendants((block, position) => {
-    if (id && block.attrs.id === id) found ??= position;
-    return found === undefined && !block.isTextblock;
+    if (!block.isTextblock) return true;
+    const text = block.textBetween(0, block.content.size, null, '\n');
+    for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1))
+      places.push(position + 1 + at);
+    return false;
   });
-  return found;
-}
-
-/** The text of a block, or of its beginning, with a sign for each line break. */
-const textOf = (block: Node, end = block.content.size) => block.textBetween(0, end, null, '\n');
-
-/**
- * Finds a place in its paragraph, wherever others have moved that, or in one to which they have joined it. Returns undefined if
- * the word before the place is in neither.
- */
-export function findInParagraph({ parent, parentOffset }: ResolvedPos, doc: Node): number | undefined {
-  const position = findBlock(doc, parent);
-  if (position !== undefined) {
-    const change = new Transform(doc.copy(Fragment.from(parent)));
-    replaceChangedParts(change, doc.copy(Fragment.from(doc.nodeAt(position)!)));
-    const { pos, deletedBefore } = change.mapping.mapResult(parentOffset + 1, -1);
-    if (!deletedBefore) return position + pos;
-  }
-  const words = textOf(parent, parentOffset);
-  // A single word can stand anywhere.
-  if (!/\S\s+\S/.test(words)) return undefined;
-  let place: number | undefined;
-  doc.descendants((block, start) => {
-    const at = block.isTextblock ? textOf(block).lastIndexOf(words) : -1;
-    if (at >= 0) place ??= start + 1 + at + words.length;
-    return !block.isTextblock;
-  });
-  return place;
-}
-
-/**
- * Moves a step along with the words that it replaces, wherever others have moved their blocks. Returns null if there are none, or
- * if others have changed them.
- */
-function moveStep(step: Step, before: Node, doc: Node): ReplaceStep | null {
-  if (!(step instanceof ReplaceStep) || step.from === step.to) return null;
-  const $from = before.resolve(step.from);
-  const isWithin = $from.parent.isTextblock;
-  const block = isWithin ? $from.parent : $from.nodeAfter;
-  const position = block && findBlock(doc, block);
-  if (typeof position !== 'number') return null;
-  const from = position + (isWithin ? $from.parentOffset + 1 : 0);
-  const to = from + step.to - step.from;
-  const isSame = to <= doc.content.size && doc.slice(from, to).eq(before.slice(step.from, step.to));
-  return isSame ? new ReplaceStep(from, to, step.slice) : null;
+  return places;
 }
 
 /**
@@ -554,11 +526,14 @@ export function changeAround(
   change();
   const changed = new Map<PendingText, PendingText>();
   // It knows which steps put back what others have removed, so that places within that content are found again.
-  const mapping = new Mapping([...tr.mapping.maps]);
+  const mapping = new Mapping();
+  mapping.appendMapping(tr.mapping);
   for (let index = end - 1; index >= start; index--) {
     const inverse = tr.steps[index]!.invert(tr.docs[index]!);
-    const step =
-      moveStep(inverse, tr.docs[index + 1] ?? tr.doc, tr.doc) ?? inverse.map(mapping.slice(index + 1));
+    const found = inverse instanceof ReplaceStep && findWords(tr.docs[index + 1] ?? tr.doc, inverse, tr.doc);
+    const step = found
+      ? new ReplaceStep(found.from, found.to, inverse.slice)
+      : inverse.map(mapping.slice(index + 1));
     const text = textOfStep.get(index);
     const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
     const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;

@@ -56,11 +56,13 @@ export function replacePassage(
     if (continuesBlock && !first) return null;
     // A single block can only be joined at both ends if the writer's blocks there can become one.
     const isOnlyBlock = first && blocks.length === 1 && $to.parent.isTextblock && !behind?.textContent;
-    const joinsBehind = !isNew && (!isOnlyBlock || `${before}` === `${behind}`);
+    const isWithinBlock = isOnlyBlock && `${before}` === `${behind}`;
     if (first) blocks[0] = first;
+    const joinsBehind = !isNew && !isOnlyBlock;
     const last = joinsBehind && behind && blocks[0] && joinBlocks(behind, blocks.at(-1)!, -1);
     if (last) blocks.pop();
-    const content = [first ? null : before, ...blocks, last || behind].filter((block) => block != null);
+    const end = isWithinBlock ? null : last || behind;
+    const content = [first ? null : before, ...blocks, end].filter((block) => block != null);
     const slice = new Slice(Fragment.from(content), $from.depth - depth, $to.depth - depth);
     const changed = new ReplaceStep($from.pos, $to.pos, slice).apply(doc).doc;
     return changed && difference(doc, changed, doc.content.size - $to.pos);

@@ -9,8 +9,9 @@ import type { createContentComponent } from '@tiptap/react';
 import type { UndoDirection } from '#shared/records/undo';
 
 /**
- * All uses of undocumented parts of Tiptap and ProseMirror, which may change in any version. `package.json` therefore
- * names exact versions, under "overrides" too. Check this file when you raise one.
+ * All uses of undocumented parts of Tiptap and ProseMirror, which may change in any version, except for the one in
+ * `src/shared/documents/replace-changed-parts.ts`. `package.json` therefore names exact versions, under "overrides" too.
+ * Check both files when you raise one.
  */
 
 export type BlockViews = ReturnType<typeof createContentComponent>;
