@@ -54,6 +54,53 @@ export async function measureTyping(
   }
 }
 
+/**
+ * Measures the time for which the page holds when a chat brings the paragraphs of a scene into another order. The bare editor
+ * only draws the new text.
+ */
+export async function measureMoving(words: number): Promise<Record<'editor' | 'bare', number>> {
+  const { page, stop } = await openPage(join(import.meta.dirname, '../test/editor'));
+  try {
+    const session = await page.createCDPSession();
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+    await page.evaluate(openBoth, words, loreNames);
+    const costs = { editor: [] as number[], bare: [] as number[] };
+    for (let round = 0; round < rounds; round++)
+      for (const side of ['editor', 'bare'] as const) {
+        await page.evaluate(putCaretInTheMiddle, side);
+        await settle(page);
+        const before = await busyTime(session);
+        await page.evaluate(side === 'editor' ? moveParagraphs : moveParagraphsBare);
+        await settle(page);
+        costs[side].push((await busyTime(session)) - before);
+      }
+    return { editor: median(costs.editor), bare: median(costs.bare) };
+  } finally {
+    await stop();
+  }
+}
+
+function moveParagraphs() {
+  const editor = workbench.cards[0]!.editor!;
+  const { content = [] } = editor.getJSON();
+  const places = content.map((_, index) => (index * 37) % 101);
+  const order = [...places.keys()].sort((one, other) => places[one]! - places[other]!);
+  workbench.replaceDocument(editor, { type: 'doc', content: order.map((index) => content[index]!) });
+}
+
+function moveParagraphsBare() {
+  const { doc, tr } = bareView.state;
+  const places = doc.children.map((_, index) => (index * 37) % 101);
+  const order = [...places.keys()].sort((one, other) => places[one]! - places[other]!);
+  bareView.dispatch(
+    tr.replaceWith(
+      0,
+      doc.content.size,
+      order.map((index) => doc.child(index)),
+    ),
+  );
+}
+
 function openBoth(wordCount: number, entryCount: number) {
   const entries = workbench.manyEntries(entryCount);
   const scene = workbench.longScene(wordCount, entries);

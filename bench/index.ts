@@ -1,5 +1,5 @@
 import { measureCreation } from './creation.bench';
-import { measureTyping } from './editor.bench';
+import { measureMoving, measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
 import { type Measurement, printMeasurements } from './measurements';
 import { measurePast } from './past.bench';
@@ -13,10 +13,17 @@ import { measureWindow } from './window.bench';
 async function measureEditor(): Promise<Measurement[]> {
   const { editor, beside, bare, bareBeside } = await measureTyping(5_000);
   const book = await measureTyping(80_000, ['editor', 'bare']);
+  const moving = await measureMoving(8_000);
   return [
     { name: 'one key in a scene of 5,000 words', takes: editor, floor: bare, limit: 1.5 },
     { name: 'one key while a model writes in the same scene', takes: beside, floor: bareBeside, limit: 1.5 },
     { name: 'one key in a scene of 80,000 words', takes: book.editor, floor: book.bare, limit: 1.5 },
+    {
+      name: 'a chat puts the paragraphs of a scene of 8,000 words in another order',
+      takes: moving.editor,
+      floor: moving.bare,
+      limit: 6,
+    },
   ];
 }
 

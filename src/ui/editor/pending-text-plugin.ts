@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
-import type { Node } from '@tiptap/pm/model';
+import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, type StepMap, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
@@ -431,28 +431,38 @@ function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
   else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
 }
 
-/** Keeps the caret behind the same words, and the same words selected, wherever others have moved them. */
-function followWords(tr: Transaction, { doc, selection }: EditorState) {
+/** Keeps the caret beside the same words, and the same words selected, wherever others have moved them. */
+function followWords(tr: Transaction, { selection }: EditorState) {
   if (!(selection instanceof TextSelection)) return;
-  const { $head, from, to, empty, anchor, head } = selection;
-  if (empty) {
-    const isAtStart = !$head.parentOffset;
-    const words = findWords(doc, isAtStart ? { from, to: $head.end() } : { from: $head.start(), to }, tr.doc);
-    const isBehindSpace = (text: Node, caret: number) => text.textBetween(caret - 1, caret) === ' ';
-    // A writer behind a word types a space next, also if others have removed that word.
-    const isWordGone = !isAtStart && !isBehindSpace(doc, head) && isBehindSpace(tr.doc, tr.selection.head);
-    const caret = words ? (isAtStart ? words.from : words.to) : tr.selection.head - (isWordGone ? 1 : 0);
-    if (caret !== tr.selection.head) tr.setSelection(TextSelection.create(tr.doc, caret));
-    return;
-  }
+  if (selection.empty) followCaret(tr, selection.$head);
+  else keepSelected(tr, selection);
+}
+
+function followCaret(tr: Transaction, { doc, pos, parent, parentOffset }: ResolvedPos) {
+  const text = parent.textBetween(0, parent.content.size, null, '\n');
+  const [wordsBefore] = /(?:\S+\s+){0,4}\S*$/.exec(text.slice(0, parentOffset))!;
+  const [wordsBehind] = /^(?:\S+\s+){0,4}/.exec(text)!;
+  const words = parentOffset
+    ? findWords(doc, { from: pos - wordsBefore.length, to: pos }, tr.doc)?.to
+    : findWords(doc, { from: pos, to: pos + wordsBehind.length }, tr.doc)?.from;
+  const { head } = tr.selection;
+  const isBehindSpace = (text: Node, caret: number) => text.textBetween(caret - 1, caret) === ' ';
+  // A writer behind a word types a space next, also if others have removed that word.
+  const isWordGone = parentOffset > 0 && !isBehindSpace(doc, pos) && isBehindSpace(tr.doc, head);
+  const caret = words ?? (isWordGone ? head - 1 : head);
+  if (caret !== head) tr.setSelection(TextSelection.create(tr.doc, caret));
+}
+
+function keepSelected(tr: Transaction, selection: TextSelection) {
+  const { $from, from, to, anchor, head } = selection;
   // What others add beside the words is not selected.
-  const words = findWords(doc, selection, tr.doc) ?? {
+  const words = findWords($from.doc, selection, tr.doc) ?? {
     from: tr.mapping.map(from, 1),
     to: tr.mapping.map(to, -1),
   };
   const ends = [words.from, Math.max(words.from, words.to)].map((end) => tr.doc.resolve(end));
-  const [$anchor, $end] = anchor < head ? ends : ends.toReversed();
-  const next = TextSelection.between($anchor!, $end!);
+  const [$anchor, $head] = anchor < head ? ends : ends.toReversed();
+  const next = TextSelection.between($anchor!, $head!);
   if (!next.eq(tr.selection)) tr.setSelection(next);
 }
 

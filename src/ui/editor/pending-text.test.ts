@@ -152,6 +152,20 @@ test.each([
   expect(withoutWaiting(tr.doc, [changed.get(text)!]).toJSON()).toEqual(moved.toJSON());
 });
 
+test.each([
+  ['The river rose.', 'It was late. It rained. Nobody slept.'],
+  ['Nobody slept', 'It was late. The river rose. It rained..'],
+  ['The river rose. Nobody slept.', 'It was late. It rained.'],
+])('a rewriting of "%s" stays when others join its paragraph to the one before', (words, expected) => {
+  const doc = read('It was late.\n\nThe river rose. Nobody slept.');
+  const joined = read('It was late. The river rose. Nobody slept.');
+  const tr = new Transform(doc);
+  const text = write(tr, passage(doc, words), 'It rained.');
+  const changed = changeAround(tr, [text], () => replaceChangedParts(tr, joined));
+  expect(tr.doc.textContent).toBe(expected);
+  expect(withoutWaiting(tr.doc, [changed.get(text)!]).toJSON()).toEqual(joined.toJSON());
+});
+
 test('new text stays within the block that holds its place', () => {
   const tr = new Transform(scene);
   write(tr, places['nothing, within a quote']!, 'It rose.\n\nNobody spoke.');

@@ -1,0 +1,95 @@
+import { EditorState, TextSelection } from '@tiptap/pm/state';
+import { expect, test } from 'vitest';
+import { editorSchemas } from '#shared/documents/editor-schema';
+import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { externalChange } from './pending-text-plugin';
+
+/** Reads lines such as "a: It rained.", or "a- It rained." for a list item. "^" is the caret; "[" and "]" enclose selected words. */
+function read(text: string): EditorState {
+  const blocks = text.split(' / ').map((line) => {
+    const words = line.slice(3);
+    const paragraph = {
+      type: 'paragraph',
+      attrs: { id: line[0] },
+      content: words ? [{ type: 'text', text: words }] : [],
+    };
+    return line[1] === '-'
+      ? { type: 'bulletList', content: [{ type: 'listItem', content: [paragraph] }] }
+      : paragraph;
+  });
+  const { tr } = EditorState.create({
+    doc: editorSchemas.scene.nodeFromJSON({ type: 'doc', content: blocks }),
+  });
+  const places = ['^', '[', ']'].flatMap((sign) => {
+    let place = 0;
+    tr.doc.descendants(({ text = '' }, position) => {
+      if (text.includes(sign)) place = position + text.indexOf(sign);
+    });
+    if (place) tr.delete(place, place + 1);
+    return place || [];
+  });
+  const selection = TextSelection.create(tr.doc, places[0]!, places.at(-1));
+  return EditorState.create({ doc: tr.doc, selection });
+}
+
+function write({ tr, selection: { from, to, empty } }: EditorState): string {
+  if (empty) tr.insertText('^', from);
+  else tr.insertText(']', to).insertText('[', from);
+  const lines: string[] = [];
+  tr.doc.descendants((block, _, parent) => {
+    if (block.isTextblock)
+      lines.push(`${block.attrs.id}${parent === tr.doc ? ':' : '-'} ${block.textContent}`);
+  });
+  return lines.join(' / ');
+}
+
+test.each([
+  [
+    'corrects a word that stands in two paragraphs',
+    'a: It was late. / b: It was^ cold.',
+    'a: It was late. / b: It felt^ cold.',
+  ],
+  [
+    'removes the word before the caret',
+    'a: She said softly^ that it rained.',
+    'a: She said^ that it rained.',
+  ],
+  [
+    'adds a sentence behind one that stands twice',
+    'a: He nodded. / b: He nodded.^',
+    'a: He nodded. / b: He nodded.^ She ran.',
+  ],
+  [
+    'corrects the last word, and adds a paragraph',
+    'a: The boat was old.^',
+    'a: The boat was new.^ / b: Ann ran.',
+  ],
+  [
+    'puts the paragraph first, and corrects it',
+    'a: Ann ran. / b: Ann ran. It was^ cold.',
+    'b: Bo ran. It was^ cold. / a: Ann ran.',
+  ],
+  [
+    'puts the paragraph before the previous one, and joins both',
+    'a: Ann ran. / b: It rained.^',
+    'b: It rained.^ Ann ran.',
+  ],
+  ['moves an empty paragraph', 'a: Ann ran. / b: ^ / c: Bo slept.', 'c: Bo slept. / a: Ann ran. / b: ^'],
+  [
+    'turns the paragraph into a list item',
+    'a: Ann ran. / b: It rained^ again.',
+    'a: Ann ran. / b- It rained^ again.',
+  ],
+  ['adds a word that begins alike before the selected one', 'a: The [boat] sank.', 'a: The big [boat] sank.'],
+  ['adds words behind the selected one', 'a: It was [warm].', 'a: It was [warm] and late.'],
+  ['removes the first selected words', 'a: It was [blue and warm].', 'a: It was [warm].'],
+  [
+    'joins the paragraphs of the selected words',
+    'a: Ann [ran. / b: It was] late.',
+    'a: Ann [ran. It was] late.',
+  ],
+])('the caret and the selected words stay where they are when a chat %s', (_, before, after) => {
+  const state = read(before);
+  const next = state.apply(externalChange(state, (tr) => replaceChangedParts(tr, read(after).doc)));
+  expect(write(next)).toBe(after);
+});
