@@ -28,7 +28,7 @@ function moveBlocks(tr: Transform, incoming: Node): void {
   let newPlace = -1;
   const blocks = tr.doc.children.map((block, index) => {
     // A block that the other text lacks stays behind the one before it.
-    newPlace = (block.attrs.id && newPlaces.get(block.attrs.id)) ?? newPlace;
+    if (block.attrs.id) newPlace = newPlaces.get(block.attrs.id) ?? newPlace;
     return { block, key: String(index), newPlace, removal: -1 };
   });
   const ordered = blocks.toSorted((one, other) => one.newPlace - other.newPlace);

@@ -11,7 +11,7 @@ import {
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { isHistory, setUndrawnState } from '../kit/library-internals';
-import { idTransaction } from './block-ids';
+import { idTransaction, withKnownIds } from './block-ids';
 import { putAside, returnSteps } from './former-texts';
 import { acceptedDocument, asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
@@ -83,7 +83,7 @@ const replacesWords = ({ steps, docs, mapping }: Transform) =>
  * own undo history is cleared, unless `steps` says otherwise. Where a model's text is pending, use `mergeChanges`.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string, steps?: StepsAfterUndo) =>
-  reporters.get(editor)?.replace(readFor(editor, value), steps);
+  reporters.get(editor)?.replace(withKnownIds(readFor(editor, value), editor.state.doc), steps);
 
 /**
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns

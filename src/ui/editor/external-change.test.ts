@@ -2,6 +2,7 @@ import { EditorState, TextSelection } from '@tiptap/pm/state';
 import { expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
+import { withKnownIds } from './block-ids';
 import { externalChange } from './pending-text-plugin';
 
 /** Reads lines such as "a: It rained.", or "a- It rained." for a list item. "^" is the caret; "[" and "]" enclose selected words. */
@@ -92,4 +93,20 @@ test.each([
   const state = read(before);
   const next = state.apply(externalChange(state, (tr) => replaceChangedParts(tr, read(after).doc)));
   expect(write(next)).toBe(after);
+});
+
+test('the paragraphs of a text that was stored without ids get those that they have in the editor', () => {
+  const paragraphs = (...lines: [id: string | null, text: string][]) =>
+    editorSchemas.scene.nodeFromJSON({
+      type: 'doc',
+      content: lines.map(([id, text]) => ({
+        type: 'paragraph',
+        attrs: { id },
+        content: [{ type: 'text', text }],
+      })),
+    });
+  const shown = paragraphs(['a', 'It rained all night.'], ['b', 'Ann ran home.']);
+  const stored = paragraphs([null, 'Ann ran home.'], [null, 'Bo slept.'], [null, 'It rained all day.']);
+  const ids = withKnownIds(stored, shown).children.map(({ attrs }) => attrs.id);
+  expect(ids).toEqual(['b', null, 'a']);
 });
