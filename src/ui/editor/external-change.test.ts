@@ -76,6 +76,7 @@ test.each([
     'b: It rained.^ Ann ran.',
   ],
   ['moves an empty paragraph', 'a: Ann ran. / b: ^ / c: Bo slept.', 'c: Bo slept. / a: Ann ran. / b: ^'],
+  ['turns an empty paragraph into a list item', 'a: Ann ran. / b: ^', 'b- ^ / a: Ann ran.'],
   [
     'turns the paragraph into a list item',
     'a: Ann ran. / b: It rained^ again.',

@@ -449,7 +449,12 @@ function followCaret(tr: Transaction, { doc, pos, parent, parentOffset }: Resolv
   const isBehindSpace = (text: Node, caret: number) => text.textBetween(caret - 1, caret) === ' ';
   // A writer behind a word types a space next, also if others have removed that word.
   const isWordGone = parentOffset > 0 && !isBehindSpace(doc, pos) && isBehindSpace(tr.doc, head);
-  const caret = words ?? (isWordGone ? head - 1 : head);
+  let caret = words ?? (isWordGone ? head - 1 : head);
+  // An empty paragraph has no words that would lead to it.
+  if (!parent.childCount)
+    tr.doc.descendants((block, position) => {
+      if (block.isTextblock && block.attrs.id === parent.attrs.id) caret = position + 1;
+    });
   if (caret !== head) tr.setSelection(TextSelection.create(tr.doc, caret));
 }
 
