@@ -2,7 +2,7 @@ import type { EntityState } from '#shared/records/common';
 import type { StructureMode } from '#shared/records/novels';
 import type { Database } from '../../storage/database';
 import { parentColumns, parentsOf } from './restored-structure';
-import type { RowChange, Values } from './row-changes';
+import type { RowChange } from './row-changes';
 
 /** The levels of the structure as their tables are called, parents before their children. */
 export const parts = ['acts', 'chapters', 'scenes'] as const;
@@ -52,13 +52,16 @@ export function withRows(
     const part = places[table as Part];
     if (!part) continue;
     const [id] = JSON.parse(key) as [string];
-    const {
-      [parentColumns[table]!]: parentId,
-      state,
-      position,
-    } = { ...part[id], ...after } as Place & Values;
-    if (after) part[id] = { parentId: (parentId as string) ?? part[id]!.parentId, state, position };
-    else delete part[id];
+    if (!after) {
+      delete part[id];
+      continue;
+    }
+    const read = (field: keyof Place, column: string = field) => after[column] ?? part[id]?.[field];
+    part[id] = {
+      parentId: read('parentId', parentColumns[table]),
+      state: read('state'),
+      position: read('position'),
+    } as Place;
   }
   return withOrder(newMode, places);
 }
