@@ -54,7 +54,7 @@ export class StructureMerge {
     const { then, now, present } = this;
     const mode = after.mode === then.mode ? now.mode : after.mode;
     const order = {} as Structure['order'];
-    for (const part of parts) order[part] = repeatChange(this.changed[part], after.order[part]);
+    for (const part of parts) order[part] = repeatChange(this.changed[part], after.order[part], this.moved);
     const places: Structure['places'] = { acts: {}, chapters: {}, scenes: {} };
     let parents = [this.novelId];
     for (const [level, part] of parts.entries()) {
@@ -132,18 +132,23 @@ function compareOrders(before: string[], after: string[]): OrderChange {
   return change;
 }
 
-/** Makes the change in another order. What was added or moved follows the same neighbour there. */
-function repeatChange({ removed, added, after }: OrderChange, order: string[]): string[] {
-  const result = order.filter((id) => !removed.has(id) && !added.has(id));
-  if (!added.size) return result;
+/**
+ * Makes the change in another order. What was added or moved follows the same neighbour there. What later steps have moved too
+ * stays where they have put it.
+ */
+function repeatChange(
+  { removed, added, after }: OrderChange,
+  order: string[],
+  movedLater: Set<string>,
+): string[] {
   const present = new Set(order);
+  const isGone = (id: string) => removed.has(id) && !(added.has(id) && present.has(id));
+  const isPlaced = (id: string) => added.has(id) && !isGone(id) && !(removed.has(id) && movedLater.has(id));
+  const result = order.filter((id) => !isGone(id) && !isPlaced(id));
   let place = 0;
-  for (const id of after) {
-    if (!added.has(id)) place = result.indexOf(id) + 1 || place;
-    else if (!removed.has(id) || present.has(id)) {
-      result.splice(place, 0, id);
-      place += 1;
-    }
+  for (const id of added.size ? after : []) {
+    if (isPlaced(id)) result.splice(place++, 0, id);
+    else place = result.indexOf(id) + 1 || place;
   }
   return result;
 }
