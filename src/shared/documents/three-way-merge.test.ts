@@ -296,6 +296,14 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p b>Bo fell. She sang. Ann ran home alone.</p>',
   ],
   [
+    'what the writer adds to a deleted paragraph, but not in a new sentence that has the same word',
+    '<p a>Ann</p><p b>Bo fell.</p>',
+    '<p a>Ann ran</p><p b>Bo fell.</p>',
+    '<p b>Bo fell. Then Ann came home.</p>',
+    '<p a>Ann ran</p><p b>Bo fell. Then Ann came home.</p>',
+    false,
+  ],
+  [
     'the move of a sentence in which the writer has changed a word',
     '<p a>Ann ran. She fell.</p><p b>Bo came.</p>',
     '<p a>Ann ran. She slept.</p><p b>Bo came.</p>',

@@ -157,7 +157,7 @@ class Merge {
       .map((edit) => withSpace(edit, own.edits))
       .map((edit) => this.withBlock(edit, own.edits, 'other author'));
     // What goes along with moved words does not stand in the way of their move.
-    const stayingEdits = own.edits.filter((edit) => !this.addBehindMoved(edit, edits));
+    const stayingEdits = own.edits.filter((edit) => !this.addToMoved(edit, edits));
     let acceptedEdits = edits.filter((edit) => !stayingEdits.some((other) => areInOnePlace(other, edit)));
     let tokens: Token[];
     let halfMoves: Edit[];
@@ -196,7 +196,7 @@ class Merge {
     };
     let othersEdits = acceptedEdits;
     for (const edit of own.edits) {
-      const together = this.addBehindMoved(edit, othersEdits);
+      const together = this.addToMoved(edit, othersEdits);
       if (together) othersEdits = together;
       else put(this.withBlock(edit, acceptedEdits, 'writer'), theirs);
     }
@@ -204,19 +204,15 @@ class Merge {
     return places.flatMap(({ before, here }) => [...before, ...here]);
   }
 
-  /** Adds the writer's words behind the words before them, if the other author has moved these to another block. */
-  private addBehindMoved({ from, to, written }: Edit, edits: Edit[]): Edit[] | undefined {
+  /** Adds the writer's new words to the block in which they were typed, if the other author has moved its beginning. */
+  private addToMoved({ from, to, written }: Edit, edits: Edit[]): Edit[] | undefined {
     if (from < to || written[0]!.path) return undefined;
     const blockStart = this.known.findLastIndex(({ path }, at) => path && at < from);
-    const words = this.known.slice(blockStart + 1, from);
-    const isRemoved = edits.some((edit) => edit.from <= blockStart && edit.to >= from);
-    if (!words.length || !isRemoved) return undefined;
+    const [block, ...words] = this.known.slice(blockStart, from);
     for (const [index, edit] of edits.entries()) {
-      const start = edit.written.findIndex((_, at) =>
-        words.every(({ text }, next) => edit.written[at + next]?.text === text),
-      );
-      if (start < 0) continue;
-      const together = edit.written.toSpliced(start + words.length, 0, ...written);
+      const start = edit.written.findIndex((token) => idOf(token) && idOf(token) === idOf(block!));
+      if (start < 0 || words.some(({ text }, at) => edit.written[start + 1 + at]?.text !== text)) continue;
+      const together = edit.written.toSpliced(start + 1 + words.length, 0, ...written);
       return edits.with(index, { ...edit, written: together });
     }
     return undefined;
@@ -256,7 +252,6 @@ class Merge {
     if (!isTaken && !others.some(hasDeletedBlock)) return edit;
     // The author may have put the block into a section meanwhile, such as one that is hidden from models.
     const { tokens } = author === 'writer' ? this.own : this.theirs;
-    const idOf = ({ path }: Token): unknown => path?.at(-1)?.attrs.id;
     const id = idOf(known[blockStart]!);
     const present = tokens.find((token) => id && idOf(token) === id) ?? known[blockStart]!;
     const path = [...present.path!];
@@ -304,6 +299,9 @@ class Merge {
     return attrs;
   }
 }
+
+/** The id of the block that begins with a token, if any. */
+const idOf = ({ path }: Token): unknown => path?.at(-1)?.attrs.id;
 
 /** The blocks of a text by their id. An id that occurs twice has the value null. */
 function blocksById(text: Node): Map<string, Node | null> {
