@@ -10,7 +10,7 @@ import { keepHiddenSections } from '../hidden-sections';
 import { Blocks } from './blocks';
 import { diffRuns } from './diff-runs';
 import { withEscapedLiterals } from './escape-literals';
-import { findPlaces, isContained, isSimilar, matchBlocks } from './match-blocks';
+import { findPlaces, isContained, isExchange, isSimilar, matchBlocks } from './match-blocks';
 import { quoteNormalizer } from './quotes';
 import { markdown, type Part, plainWords, type StoredPart, type TextFormat } from './text-formats';
 import { isNotBlank, sharedMarks, splitLike, toInlineNodes, transferMarks } from './words';
@@ -74,18 +74,22 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
         (one) => one === own || (!(own && versions.has(one)) && isContained(one, part)),
       );
     };
-    for (const { isSame, before, after } of findPlaces(run, origins)) {
+    for (const place of findPlaces(run, origins)) {
+      const { isSame, before, after } = place;
+      const isExchanged = isExchange(place, origins);
       if (!isSame) {
         removed.push(...before.map(({ block }) => block));
         // New text comes after the text that was removed there, but the rest of a split block stays beside it.
         if (!after[0] || !wholes.has(after[0])) previous = before.at(-1)?.block ?? previous;
       }
-      for (const part of after) {
+      for (const [at, part] of after.entries()) {
         const origin = origins.get(part);
         const sources = origin && !isSame ? [origin] : sourcesOf(part);
         const block: DocumentNode = isSame ? origin!.block : { type: 'paragraph', ...origin?.block };
         write(block, part, origin, sources, { ...format, normalize });
-        if (!isSame) blocks.add(block, previous, part, (origin ?? wholes.get(part))?.block);
+        if (isExchanged) previous = before[at]!.block;
+        if (!isSame)
+          blocks.add(block, previous, part, isExchanged ? previous : (origin ?? wholes.get(part))?.block);
         previous = block;
       }
     }

@@ -55,13 +55,15 @@ type Place = Pick<DiffRun<StoredPart, Part>, 'before' | 'after'>;
  */
 export function matchBlocks(changed: Place[]) {
   const [origins, wholes] = [new Map<Part, StoredPart>(), new Map<Part, StoredPart>()];
-  const unmatched = ({ before, after }: Place) => {
-    const continued = new Set(origins.values());
-    return {
-      before: before.filter((block) => !continued.has(block)),
-      after: after.filter((block) => !origins.has(block)),
-    };
+  const versions = new Map<StoredPart, Part>();
+  const match = (old: StoredPart, now: Part) => {
+    origins.set(now, old);
+    versions.set(old, now);
   };
+  const unmatched = ({ before, after }: Place): Place => ({
+    before: before.filter((block) => !versions.has(block)),
+    after: after.filter((block) => !origins.has(block)),
+  });
   const everywhere = {
     before: changed.flatMap(({ before }) => before),
     after: changed.flatMap(({ after }) => after),
@@ -69,82 +71,81 @@ export function matchBlocks(changed: Place[]) {
   const sameTexts = groupBy(everywhere.before, ({ key }) => key);
   for (const block of everywhere.after) {
     const same = sameTexts.get(block.key)?.shift();
-    if (same) origins.set(block, same);
+    if (same) match(same, block);
   }
-
   const matchSimilar = (place: Place, minSimilarity: number) => {
-    const { before, after } = unmatched(place);
-    const similar = findSimilar(before, after, minSimilarity);
-    for (const [i, j] of similar) origins.set(after[j]!, before[i]!);
-    return similar.length > 0;
+    for (const { old, now } of findSimilar(unmatched(place), minSimilarity))
+      if (!versions.has(old) && !origins.has(now)) match(old, now);
   };
   for (const run of changed) matchSimilar(run, MIN_SIMILARITY);
-  // Each search finds only blocks that have kept their order.
-  while (matchSimilar(everywhere, MIN_MOVED_SIMILARITY));
+  matchSimilar(everywhere, MIN_MOVED_SIMILARITY);
 
   for (const run of changed) {
-    const versions = run.after.flatMap((now) => (origins.has(now) ? [{ old: origins.get(now)!, now }] : []));
     for (const block of unmatched(run).after) {
-      const whole = versions.find(({ old, now }) => isPart(block, old) && !isPart(block, now));
-      if (whole) wholes.set(block, whole.old);
+      const beside = neighbours(run.after, block, (other) => origins.has(other));
+      const whole = beside.find((now) => isPart(block, origins.get(now)!) && !isPart(block, now));
+      if (whole) wholes.set(block, origins.get(whole)!);
     }
-    const wasJoined = (block: Part) =>
-      versions.some(({ old, now }) => isPart(block, now) && !isPart(block, old));
+    const wasJoined = (block: StoredPart) =>
+      neighbours(run.before, block, (other) => versions.has(other)).some(
+        (old) => isPart(block, versions.get(old)!) && !isPart(block, old),
+      );
     for (const place of findPlaces(run, origins)) {
       const { before, after } = unmatched(place);
       const removed = before.filter((block) => !wasJoined(block));
       const added = after.filter((block) => !wholes.has(block));
       if (removed.length === added.length)
-        for (const [at, block] of added.entries()) origins.set(block, removed[at]!);
+        for (const [at, block] of added.entries()) match(removed[at]!, block);
     }
   }
   return { origins, wholes };
 }
 
-/** Separates the blocks that have kept their order from those that were moved, added or removed. */
-export function findPlaces({ before, after }: Place, origins: Map<Part, StoredPart>) {
-  const places = new Map<Part, string>(before.map((block, at) => [block, String(at)]));
-  return diffRuns(before, after, (block) => places.get(origins.get(block) ?? block) ?? '');
+/** The nearest matched blocks before and after another one. */
+function neighbours<Block>(blocks: Block[], block: Block, isMatched: (other: Block) => boolean): Block[] {
+  const at = blocks.indexOf(block);
+  const nearest = [blocks.slice(0, at).findLast(isMatched), blocks.slice(at).find(isMatched)];
+  return nearest.filter((other) => other !== undefined);
 }
 
 /**
- * The share of common words for each pair of blocks. Finding the blocks of each word first is much quicker than
- * comparing the pairs one by one. A block that was split or joined with the next one stays the same at its beginning, as in an
- * editor. But a heading that was put before the words of a paragraph is no longer one.
+ * Separates the blocks that have kept their order from those that were moved, added or removed. If most blocks of a run have
+ * changed places, none of them has kept its own.
  */
-function similaritiesOf(before: StoredPart[], after: Part[]): number[][] {
-  const words = after.flatMap(({ vocabulary }, at) => [...vocabulary].map((word) => ({ word, at })));
-  const blocksWith = groupBy(words, ({ word }) => word);
-  return before.map(({ vocabulary, key, block: { type } }) => {
-    const counts = after.map(() => 0);
-    for (const word of vocabulary) for (const { at } of blocksWith.get(word) ?? []) counts[at]! += 1;
-    return after.map((block, at) => {
-      const isBeginning = key.startsWith(block.key) || (type !== 'heading' && block.key.startsWith(key));
-      return isBeginning ? 1 : counts[at]! / (Math.max(vocabulary.size, block.vocabulary.size) || 1);
-    });
-  });
+export function findPlaces(run: Place, origins: Map<Part, StoredPart>) {
+  const numbers = new Map<Part, string>(run.before.map((block, at) => [block, String(at)]));
+  const places = diffRuns(run.before, run.after, (block) => numbers.get(origins.get(block) ?? block) ?? '');
+  const kept = places.flatMap(({ isSame, after }) => (isSame ? after : []));
+  const isShuffled = isExchange(run, origins) && kept.length < run.after.length / 2;
+  return isShuffled ? [{ ...run, isSame: false }] : places;
 }
 
-/** The indexes of the similar blocks, chosen so that they share the most words and keep their order. */
-function findSimilar(before: StoredPart[], after: Part[], minSimilarity: number): [number, number][] {
-  if (before.length * after.length > MAX_COMPARISONS) return [];
-  const similarities = similaritiesOf(before, after);
-  /** The most that the blocks from these two on can share. */
-  const best = Array.from({ length: before.length + 1 }, () => new Float64Array(after.length + 1));
-  const paired = (i: number, j: number) => {
-    const own = similarities[i]![j]!;
-    return own < minSimilarity ? Number.NEGATIVE_INFINITY : own + best[i + 1]![j + 1]!;
-  };
-  for (let i = before.length - 1; i >= 0; i -= 1)
-    for (let j = after.length - 1; j >= 0; j -= 1)
-      best[i]![j] = Math.max(best[i + 1]![j]!, best[i]![j + 1]!, paired(i, j));
+/** Whether moved blocks stand where as many others stood. They take over the places of these, such as list items. */
+export const isExchange = ({ before, after }: Place, origins: Map<Part, StoredPart>) =>
+  before.length === after.length && after.every((block) => origins.has(block));
 
-  const pairs: [number, number][] = [];
-  let [i, j] = [0, 0];
-  while (i < before.length && j < after.length) {
-    if (paired(i, j) === best[i]![j]) pairs.push([i++, j++]);
-    else if (best[i + 1]![j] === best[i]![j]) i += 1;
-    else j += 1;
-  }
-  return pairs;
+/**
+ * The pairs of blocks that share many words, the most similar first. Among short lines, each block between the places of a
+ * pair counts against it. Finding the blocks of each word first is much quicker than comparing the pairs one by one.
+ *
+ * A block that was split or joined with the next one stays the same at its beginning, as in an editor. But a heading that was
+ * put before the words of a paragraph is no longer one.
+ */
+function findSimilar({ before, after }: Place, minSimilarity: number) {
+  if (before.length * after.length > MAX_COMPARISONS) return [];
+  const words = after.flatMap(({ vocabulary }, at) => [...vocabulary].map((word) => ({ word, at })));
+  const blocksWith = groupBy(words, ({ word }) => word);
+  const pairs = before.flatMap((old, oldAt) => {
+    const counts = after.map(() => 0);
+    for (const word of old.vocabulary) for (const { at } of blocksWith.get(word) ?? []) counts[at]! += 1;
+    return after.flatMap((now, at) => {
+      const isBeginning =
+        old.key.startsWith(now.key) || (old.block.type !== 'heading' && now.key.startsWith(old.key));
+      const size = Math.max(old.vocabulary.size, now.vocabulary.size) || 1;
+      const similarity = isBeginning ? 1 : counts[at]! / size;
+      const rank = similarity - Math.min(Math.abs(oldAt - at), 5) / 10;
+      return similarity < minSimilarity ? [] : { old, now, rank };
+    });
+  });
+  return pairs.sort((one, other) => other.rank - one.rank);
 }

@@ -146,6 +146,12 @@ test.each<Case>([
     '<p>Ann sang.</p><p>It rained.</p><p><i>Red the sun</i><br><i>and green the sea</i></p>',
   ],
   [
+    'all paragraphs change places, each with another word',
+    '<p>Ann read the letter.</p><quote><p>The <i>boat</i> is old.</p><p>It was cold.</p></quote><p></p><ul><li><p>Two long oars</p></li></ul><p>She shut the door.</p>',
+    () => 'He shut the door.\n\nTwo short oars\n\nIt is cold.\n\nThe boat was old.\n\nAnn got the letter.',
+    '<p>He shut the door.</p><quote><p>Two short oars</p><p>It is cold.</p></quote><p></p><ul><li><p>The <i>boat</i> was old.</p></li></ul><p>Ann got the letter.</p>',
+  ],
+  [
     'a dropped heading, between a paragraph that is split and one that begins with its word',
     '<p>It rained on Bo. He ran home.</p><h2>Ann</h2><p>Ann woke early that day.</p>',
     (text) => text.replace('Bo. ', 'Bo.\n\n').replace('\n\nAnn\n\n', '\n\n').replace('early', 'late'),
@@ -209,7 +215,7 @@ test.each<Case>([
   requireEditorDocument(result, 'scene');
 });
 
-test.each([
+test.each<[what: string, lines: string, expected: string, before?: string]>([
   ['is moved', 'It rained on Ann all night.|Nobody came.|Ann ran.', 'b c a'],
   ['changes places with another', 'Nobody came.|It rained on Ann all night.|Ann ran.', 'c b a'],
   ['is moved and corrected', 'Nobody came.|Ann ran.|It snowed on Ann all night.', 'c a b'],
@@ -220,8 +226,15 @@ test.each([
   ],
   ['is joined with the next one', 'Ann ran. It rained on Ann all night.|Nobody came.', 'a c'],
   ['is split', 'Ann ran.|It rained|on Ann all night.|Nobody came.', 'a b - c'],
-])('a paragraph that %s stays the same one', (_, lines, expected) => {
-  const stored = document('<p>Ann ran.</p><p>It rained on Ann all night.</p><p>Nobody came.</p>');
+  [
+    'changes places with similar ones and is corrected',
+    'It felt cold and Bo slept.|It was cold and late. She ran to her.|He ran to her. It was cold there.',
+    'c b a',
+    'She ran to her. It was cold there.|It was cold and late. He ran to her.|It was cold and Bo slept.',
+  ],
+])('a paragraph that %s stays the same one', (_, lines, expected, before) => {
+  const texts = (before ?? 'Ann ran.|It rained on Ann all night.|Nobody came.').split('|');
+  const stored = document(texts.map((text) => `<p>${text}</p>`).join(''));
   for (const [index, block] of stored.content!.entries()) block.attrs = { id: 'abc'[index] };
   const { content } = rewriteText(stored, lines.replaceAll('|', '\n\n'), 'plainWords');
   expect(content!.map(({ attrs }) => attrs?.id ?? '-').join(' ')).toBe(expected);
