@@ -204,10 +204,18 @@ class Merge {
     return places.flatMap(({ before, here }) => [...before, ...here]);
   }
 
+  /** The beginning of the known block that ends at a position or goes on there. */
+  private findBlockStart(position: number): number {
+    let at = position - 1;
+    while (at >= 0 && !this.known[at]!.path) at -= 1;
+    return at;
+  }
+
   /** Adds the writer's new words to the block in which they were typed, if the other author has moved its beginning. */
   private addToMoved({ from, to, written }: Edit, edits: Edit[]): Edit[] | undefined {
     if (from < to || written[0]!.path) return undefined;
-    const blockStart = this.known.findLastIndex(({ path }, at) => path && at < from);
+    const blockStart = this.findBlockStart(from);
+    if (this.theirs.kept[blockStart]) return undefined;
     const [block, ...words] = this.known.slice(blockStart, from);
     for (const [index, edit] of edits.entries()) {
       const start = edit.written.findIndex((token) => idOf(token) && idOf(token) === idOf(block!));
@@ -242,8 +250,7 @@ class Merge {
     const { from, to, written } = edit;
     const { known } = this;
     if (from < to || written[0]!.path) return edit;
-    let blockStart = from - 1;
-    while (blockStart >= 0 && !known[blockStart]!.path) blockStart -= 1;
+    const blockStart = this.findBlockStart(from);
     const isEmptyBlock = blockStart === from - 1 && (known[from]?.path || from === known.length);
     const hasDeletedBlock = (other: Edit) =>
       other.from <= blockStart && other.to >= from && !areOneWord(other, edit);

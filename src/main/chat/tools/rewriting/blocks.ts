@@ -40,8 +40,8 @@ export class Blocks {
 
   /**
    * Adds a block after `previous`, or at the start. After a list item it becomes an item too, unless `list` is null. In
-   * any other place, `list` is the type of the new list around it, if any. If the model does not see quotes, text `from` a quote
-   * stays in it.
+   * any other place, `list` is the type of the new list around it, if any. If the model does not see quotes, text that
+   * comes `from` a block of the same quote stays in it.
    */
   add(
     block: DocumentNode,

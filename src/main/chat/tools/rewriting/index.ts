@@ -88,8 +88,8 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
         const block: DocumentNode = isSame ? origin!.block : { type: 'paragraph', ...origin?.block };
         write(block, part, origin, sources, { ...format, normalize });
         if (isExchanged) previous = before[at]!.block;
-        if (!isSame)
-          blocks.add(block, previous, part, isExchanged ? previous : (origin ?? wholes.get(part))?.block);
+        const from = isExchanged ? previous : (origin ?? wholes.get(part))?.block;
+        if (!isSame) blocks.add(block, previous, part, from);
         previous = block;
       }
     }

@@ -48,8 +48,9 @@ const MAX_COMPARISONS = 100_000;
 type Place = Pick<DiffRun<StoredPart, Part>, 'before' | 'after'>;
 
 /**
- * Finds the old block that each new one continues, its origin: the one with the same text or, if there is none, the most similar
- * one. It can have moved from another place. Blocks with other words replace each other if there are as many in one place.
+ * Finds the old block that each new one continues, its origin: the one with the same text or, if there is none, the most
+ * similar one. It can have moved from another place. Blocks with other words replace each other if there are as many in
+ * one place.
  *
  * The rest of a block that was split has no origin. `wholes` has the old block for it.
  */
@@ -109,8 +110,8 @@ function neighbours<Block>(blocks: Block[], block: Block, isMatched: (other: Blo
 }
 
 /**
- * Separates the blocks that have kept their order from those that were moved, added or removed. If most blocks of a run have
- * changed places, none of them has kept its own.
+ * Separates the blocks that have kept their order from those that were moved, added or removed. If most blocks of a run
+ * have changed places, none of them has kept its own.
  */
 export function findPlaces(run: Place, origins: Map<Part, StoredPart>) {
   const numbers = new Map<Part, string>(run.before.map((block, at) => [block, String(at)]));
@@ -125,11 +126,11 @@ export const isExchange = ({ before, after }: Place, origins: Map<Part, StoredPa
   before.length === after.length && after.every((block) => origins.has(block));
 
 /**
- * The pairs of blocks that share many words, the most similar first. Among short lines, each block between the places of a
- * pair counts against it. Finding the blocks of each word first is much quicker than comparing the pairs one by one.
+ * The pairs of blocks that share many words, the best ones first. Lines of a dialogue can be alike, so a block further
+ * away must be more similar. Finding the blocks of each word first is much quicker than comparing the pairs one by one.
  *
- * A block that was split or joined with the next one stays the same at its beginning, as in an editor. But a heading that was
- * put before the words of a paragraph is no longer one.
+ * A block that was split or joined with the next one stays the same at its beginning, as in an editor. But a heading that
+ * was put before the words of a paragraph is no longer one.
  */
 function findSimilar({ before, after }: Place, minSimilarity: number) {
   if (before.length * after.length > MAX_COMPARISONS) return [];
