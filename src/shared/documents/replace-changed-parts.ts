@@ -8,25 +8,41 @@ import { type Token, tokenize } from './text-tokens';
  * in all other parts.
  */
 export function replaceChangedParts(tr: Transform, incoming: Node): void {
-  moveBlocks(tr, incoming);
-  const { doc } = tr;
-  let position = doc.content.size;
+  replaceBlocks(tr, 0, tr.doc, incoming);
+}
+
+/** Replaces the changed parts of the blocks in `holder`, which begin at `start`. */
+function replaceBlocks(tr: Transform, start: number, holder: Node, incoming: Node): void {
+  const blocks = moveBlocks(tr, start, holder, incoming);
+  let position = start + holder.content.size;
   // The last change is made first, so that the positions of the earlier ones stay valid.
-  for (const parts of matchBlocks(doc.children, incoming.children).toReversed()) {
-    const [before, after] = parts.map((blocks) => doc.copy(Fragment.fromArray(blocks))) as [Node, Node];
+  for (const parts of matchBlocks(blocks, incoming.children).toReversed()) {
+    const [before, after] = parts.map((part) => tr.doc.copy(Fragment.fromArray(part))) as [Node, Node];
     position -= before.content.size;
-    if (!before.eq(after)) replaceWords(tr, position, before, after);
+    if (before.eq(after)) continue;
+    if (isSameHolder(before, after)) replaceBlocks(tr, position + 1, before.firstChild!, after.firstChild!);
+    else replaceWords(tr, position, before, after);
   }
 }
 
 /**
- * Brings the blocks that both texts have into the order of the other text. The removal of a moved block and its return mirror each
- * other, so that the caret and every other place in the block goes along.
+ * Whether both parts are one quote, list or section, whose blocks can be moved one by one. Those of a list item cannot, because the
+ * first has to be a paragraph.
  */
-function moveBlocks(tr: Transform, incoming: Node): void {
+function isSameHolder(before: Node, after: Node): boolean {
+  if (before.childCount !== 1 || after.childCount !== 1) return false;
+  const holder = before.firstChild!;
+  return !holder.isTextblock && holder.type.name !== 'listItem' && holder.sameMarkup(after.firstChild!);
+}
+
+/**
+ * Brings the blocks that both texts have into the order of the other text, and returns them. The removal of a moved block and its
+ * return mirror each other, so that the caret and every other place in the block goes along.
+ */
+function moveBlocks(tr: Transform, start: number, holder: Node, incoming: Node): Node[] {
   const newPlaces = new Map(incoming.children.map(({ attrs: { id } }, index) => [id, index]));
   let newPlace = -1;
-  const blocks = tr.doc.children.map((block, index) => {
+  const blocks = holder.children.map((block, index) => {
     // A block that the other text lacks stays behind the one before it.
     if (block.attrs.id) newPlace = newPlaces.get(block.attrs.id) ?? newPlace;
     return { block, key: String(index), newPlace, removal: -1 };
@@ -34,7 +50,7 @@ function moveBlocks(tr: Transform, incoming: Node): void {
   const ordered = blocks.toSorted((one, other) => one.newPlace - other.newPlace);
   const [keys, newKeys] = [blocks, ordered].map((all) => all.map(({ key }) => key)) as [string[], string[]];
   const moved = new Set(changesBetween(keys, newKeys).flatMap(({ from, to }) => blocks.slice(from, to)));
-  let position = tr.doc.content.size;
+  let position = start + holder.content.size;
   for (const each of blocks.toReversed()) {
     position -= each.block.nodeSize;
     if (!moved.has(each)) continue;
@@ -48,6 +64,7 @@ function moveBlocks(tr: Transform, incoming: Node): void {
     }
     position += each.block.nodeSize;
   }
+  return ordered.map(({ block }) => block);
 }
 
 /** The mapping of a change, with its undocumented method that tells which step brings back what another one has removed. */

@@ -1,23 +1,23 @@
 import { EditorState, TextSelection } from '@tiptap/pm/state';
 import { expect, test } from 'vitest';
 import { editorSchemas } from '#shared/documents/editor-schema';
+import type { DocumentNode } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { withKnownIds } from './block-ids';
 import { externalChange } from './pending-text-plugin';
 
 /** Reads lines such as "a: It rained.", or "a- It rained." for a list item. "^" is the caret; "[" and "]" enclose selected words. */
 function read(text: string): EditorState {
-  const blocks = text.split(' / ').map((line) => {
-    const words = line.slice(3);
-    const paragraph = {
-      type: 'paragraph',
-      attrs: { id: line[0] },
-      content: words ? [{ type: 'text', text: words }] : [],
-    };
-    return line[1] === '-'
-      ? { type: 'bulletList', content: [{ type: 'listItem', content: [paragraph] }] }
-      : paragraph;
-  });
+  const blocks: DocumentNode[] = [];
+  for (const line of text.split(' / ')) {
+    const [words, attrs] = [line.slice(3), { id: line[0] }];
+    const paragraph = { type: 'paragraph', attrs, content: words ? [{ type: 'text', text: words }] : [] };
+    const isItem = line[1] === '-';
+    if (isItem && blocks.at(-1)?.type !== 'bulletList')
+      blocks.push({ type: 'bulletList', attrs: { id: 'list' }, content: [] });
+    if (isItem) blocks.at(-1)!.content!.push({ type: 'listItem', attrs, content: [paragraph] });
+    else blocks.push(paragraph);
+  }
   const { tr } = EditorState.create({
     doc: editorSchemas.scene.nodeFromJSON({ type: 'doc', content: blocks }),
   });
@@ -76,7 +76,16 @@ test.each([
     'b: It rained.^ Ann ran.',
   ],
   ['moves an empty paragraph', 'a: Ann ran. / b: ^ / c: Bo slept.', 'c: Bo slept. / a: Ann ran. / b: ^'],
-  ['turns an empty paragraph into a list item', 'a: Ann ran. / b: ^', 'b- ^ / a: Ann ran.'],
+  [
+    'puts the items of a list in another order',
+    'a- Ann ran. / b- ^ / c- Bo slept.',
+    'b- ^ / c- Bo slept. / a- Ann ran.',
+  ],
+  [
+    'removes one of two list items that are the same',
+    'a- Ann ran. / b- Ann ran.^ / c- Bo slept.',
+    'b- Ann ran.^ / c- Bo slept.',
+  ],
   [
     'turns the paragraph into a list item',
     'a: Ann ran. / b: It rained^ again.',

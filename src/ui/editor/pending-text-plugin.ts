@@ -439,23 +439,16 @@ function followWords(tr: Transaction, { selection }: EditorState) {
 }
 
 function followCaret(tr: Transaction, { doc, pos, parent, parentOffset }: ResolvedPos) {
-  const text = parent.textBetween(0, parent.content.size, null, '\n');
-  const [wordsBefore] = /(?:\S+\s+){0,4}\S*$/.exec(text.slice(0, parentOffset))!;
-  const [wordsBehind] = /^(?:\S+\s+){0,4}/.exec(text)!;
-  const words = parentOffset
-    ? findWords(doc, { from: pos - wordsBefore.length, to: pos }, tr.doc)?.to
-    : findWords(doc, { from: pos, to: pos + wordsBehind.length }, tr.doc)?.from;
-  const { head } = tr.selection;
-  const isBehindSpace = (text: Node, caret: number) => text.textBetween(caret - 1, caret) === ' ';
-  // A writer behind a word types a space next, also if others have removed that word.
-  const isWordGone = parentOffset > 0 && !isBehindSpace(doc, pos) && isBehindSpace(tr.doc, head);
-  let caret = words ?? (isWordGone ? head - 1 : head);
-  // An empty paragraph has no words that would lead to it.
-  if (!parent.childCount)
-    tr.doc.descendants((block, position) => {
-      if (block.isTextblock && block.attrs.id === parent.attrs.id) caret = position + 1;
-    });
-  if (caret !== head) tr.setSelection(TextSelection.create(tr.doc, caret));
+  // Twenty letters tell most places apart.
+  const [before, behind] = [parentOffset, parent.content.size - parentOffset].map((size) =>
+    Math.min(size, 20),
+  ) as [number, number];
+  let caret = findWords(doc, { from: pos - before, to: pos }, tr.doc)?.to;
+  // The words behind the caret lead to its place only if others have removed those before it.
+  if (tr.mapping.mapResult(pos, -1).deletedBefore)
+    caret ??= findWords(doc, { from: pos, to: pos + behind }, tr.doc)?.from;
+  if (caret !== undefined && caret !== tr.selection.head)
+    tr.setSelection(TextSelection.create(tr.doc, caret));
 }
 
 function keepSelected(tr: Transaction, selection: TextSelection) {
@@ -465,6 +458,8 @@ function keepSelected(tr: Transaction, selection: TextSelection) {
     from: tr.mapping.map(from, 1),
     to: tr.mapping.map(to, -1),
   };
+  // Words that others have removed leave the caret where `keepCaret` has put it.
+  if (words.from === words.to) return;
   const ends = [words.from, Math.max(words.from, words.to)].map((end) => tr.doc.resolve(end));
   const [$anchor, $head] = anchor < head ? ends : ends.toReversed();
   const next = TextSelection.between($anchor!, $head!);
