@@ -34,7 +34,7 @@ export function withKnownIds(stored: Node, shown: Node): Node {
   const ids = new Set(stored.children.map(({ attrs }) => attrs.id));
   if (!ids.has(null)) return stored;
   const wordsOf = ({ type, textContent }: Node) => new Set([type.name, ...textContent.split(/\s+/)]);
-  const known = shown.children
+  let known = shown.children
     .filter(({ attrs }) => !ids.has(attrs.id))
     .map((block) => ({ block, words: wordsOf(block) }));
   const blocks = stored.children.map((block) => {
@@ -48,7 +48,9 @@ export function withKnownIds(stored: Node, shown: Node): Node {
       if (share > likeness) [place, likeness] = [at, share];
     }
     if (place < 0) return block;
-    const [{ block: same }] = known.splice(place, 1) as [(typeof known)[number]];
+    const { block: same } = known[place]!;
+    // The search for the next block begins behind this one, since a line such as "* * *" can stand there more than once.
+    known = [...known.slice(place + 1), ...known.slice(0, place)];
     const { content } = block.isTextblock ? block : withKnownIds(block, same);
     return block.type.create({ ...block.attrs, id: same.attrs.id }, content);
   });

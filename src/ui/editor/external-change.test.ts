@@ -115,8 +115,18 @@ test('the paragraphs of a text that was stored without ids get those that they h
         content: [{ type: 'text', text }],
       })),
     });
-  const shown = paragraphs(['a', 'It rained all night.'], ['b', 'Ann ran home.']);
-  const stored = paragraphs([null, 'Ann ran home.'], [null, 'Bo slept.'], [null, 'It rained all day.']);
+  const shown = paragraphs(
+    ['a', 'It rained all night.'],
+    ['b', '* * *'],
+    ['c', 'Ann ran home.'],
+    ['d', '* * *'],
+  );
+  const stored = paragraphs(
+    [null, 'Ann ran home.'],
+    [null, '* * *'],
+    [null, 'Bo slept.'],
+    [null, 'It rained all day.'],
+  );
   const ids = withKnownIds(stored, shown).children.map(({ attrs }) => attrs.id);
-  expect(ids).toEqual(['b', null, 'a']);
+  expect(ids).toEqual(['c', 'd', null, 'a']);
 });
