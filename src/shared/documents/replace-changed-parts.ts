@@ -20,20 +20,16 @@ function replaceBlocks(tr: Transform, start: number, holder: Node, incoming: Nod
     const [before, after] = parts.map((part) => tr.doc.copy(Fragment.fromArray(part))) as [Node, Node];
     position -= before.content.size;
     if (before.eq(after)) continue;
-    if (isSameHolder(before, after)) replaceBlocks(tr, position + 1, before.firstChild!, after.firstChild!);
+    const [old, now] = [before, after].map(({ childCount, firstChild }) =>
+      childCount === 1 ? firstChild : null,
+    );
+    if (old && now && isHolder(old) && old.sameMarkup(now)) replaceBlocks(tr, position + 1, old, now);
     else replaceWords(tr, position, before, after);
   }
 }
 
-/**
- * Whether both parts are one quote, list or section, whose blocks can be moved one by one. Those of a list item cannot, because the
- * first has to be a paragraph.
- */
-function isSameHolder(before: Node, after: Node): boolean {
-  if (before.childCount !== 1 || after.childCount !== 1) return false;
-  const holder = before.firstChild!;
-  return !holder.isTextblock && holder.type.name !== 'listItem' && holder.sameMarkup(after.firstChild!);
-}
+/** Whether a block can hold others in any order, like a quote, a list or a section. A list item has to begin with a paragraph. */
+const isHolder = (block: Node) => !block.isTextblock && block.type.name !== 'listItem';
 
 /**
  * Brings the blocks that both texts have into the order of the other text, and returns them. The removal of a moved block and its
@@ -72,11 +68,11 @@ type MirroringMapping = Mapping & { setMirror: (removal: number, insertion: numb
 
 /**
  * Matches the blocks that both texts have, so that each is compared by itself, which is much faster in a long text. A changed
- * block beside a new or a missing one is compared together with that, because others may have split or joined them.
+ * paragraph beside a new or a missing one is compared together with that, because others may have split or joined them.
  */
 function matchBlocks(before: readonly Node[], after: readonly Node[]): [Node[], Node[]][] {
   const keyOf = (block: Node) => block.attrs.id || block.textContent;
-  const isChanged = (old?: Node, now?: Node) => old && now && !old.eq(now);
+  const isChanged = (old?: Node, now?: Node) => old && now && !isHolder(old) && !old.eq(now);
   const matches: [Node[], Node[]][] = [];
   let [at, newAt] = [0, 0];
   const matchUntil = (end: number) => {

@@ -82,9 +82,9 @@ test.each([
     'b- ^ / c- Bo slept. / a- Ann ran.',
   ],
   [
-    'removes one of two list items that are the same',
+    'removes one of two list items that are the same, and adds a paragraph',
     'a- Ann ran. / b- Ann ran.^ / c- Bo slept.',
-    'b- Ann ran.^ / c- Bo slept.',
+    'b- Ann ran.^ / c- Bo slept. / d: It rained.',
   ],
   [
     'turns the paragraph into a list item',
