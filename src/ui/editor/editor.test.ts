@@ -1295,9 +1295,14 @@ Ann`;
     [
       'a table',
       `<p class=MsoNormal>Cast</p>\n<table><colgroup><col></colgroup><thead>\n<tr>\n<th><p>Name</p></th>\n<th><p>Age</p></th>
-       </tr></thead><tbody><tr><td>\n<p class=MsoNormal><span><i>Ann</i><o:p></o:p></span></p>\n</td><td><p>34,</p>\n<p>or
-       more</p></td></tr>\n<tr><td><p>Bob</p></td><td><p><br>\n</p></td></tr></tbody></table>\n<p>It rained.</p>`,
+       </tr></thead><tbody><tr><td>\n<p class=MsoNormal><span><i>Ann</i><o:p></o:p></span></p>\n</td><td>\n<p>34,
+       or more</p>\n<p>&nbsp;</p></td></tr>\n<tr><td><p>Bob</p></td><td><p><br>\n</p></td></tr></tbody></table>\n<p>It rained.</p>`,
       '<p>Cast</p><p>Name Age</p><p><em>Ann</em> 34, or more</p><p>Bob</p><p>It rained.</p>',
+    ],
+    [
+      'a page with columns',
+      '<table><tr><td><p>It rained.</p><p>Ann rowed.</p></td><td><p>Sources</p></td></tr></table>',
+      '<p>It rained.</p><p>Ann rowed.</p><p>Sources</p>',
     ],
     [
       'a letter that a table arranges on the page',

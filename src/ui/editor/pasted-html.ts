@@ -39,6 +39,7 @@ function cleanPastedHtml(html: string): string {
 }
 
 const notInLine = ':not(a, b, em, font, i, mark, s, span, strong, u)';
+const block = `${notInLine}:not(br)`;
 
 /**
  * Marks words from within a line like a copy from this editor, which keeps the spaces at their ends. Otherwise they would
@@ -50,22 +51,26 @@ function asCopiedWords(html: string): string {
 }
 
 /**
- * Writes each row of a table in one line. The paragraphs of a row stay if it has only one filled cell, or a table in it, because
- * such a table only arranges text on a page.
+ * Writes each row of a table in one line. The paragraphs of a row stay if it has only one filled cell, or a cell with several
+ * of them, because such a table only arranges text on a page, for example in columns.
  */
 function linesFromTableRows(body: HTMLElement) {
   for (const row of body.querySelectorAll('tr')) {
-    const cells = [...row.cells].filter(({ textContent }) => textContent?.trim());
-    const isLine = cells.length !== 1 && !row.querySelector('table');
+    const cells = [...row.cells].filter(isFilled);
+    const isLine = cells.length !== 1 && !cells.some(hasParagraphs);
     const line = document.createElement(isLine ? 'p' : 'div');
     for (const cell of cells) line.append(...cell.childNodes, ' ');
     if (isLine) {
-      const blocks = line.querySelectorAll(`${notInLine}:not(br)`);
-      for (const block of blocks) block.replaceWith(...block.childNodes, ' ');
+      for (const part of line.querySelectorAll(block)) part.replaceWith(...part.childNodes, ' ');
     }
     row.replaceWith(line);
   }
 }
+
+const isFilled = ({ textContent }: Element) => Boolean(textContent?.trim());
+
+const hasParagraphs = (cell: Element) =>
+  [...cell.querySelectorAll(block)].filter((part) => isFilled(part) && !part.querySelector(block)).length > 1;
 
 /** Word processors write a list as paragraphs, each with its bullet or number in front. */
 function listsFromParagraphs(body: HTMLElement) {
