@@ -325,6 +325,7 @@ export const paragraphs: Rule[] = [
       '3. The Frost\n\nHe left.',
       'I. Storm\n\nHe left.',
       'CHAPTER THREE. THE FROST\n\nHe left.',
+      'Act One. Winter\n\nHe left.',
     ],
   },
   {
@@ -369,8 +370,8 @@ function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][nu
   return end - first > 4 && /^[.!?]$/.test(tokens[end - 1]!.text);
 }
 
-/** The number of a heading, as in "3. The Frost" and "Part One. Winter". Longer Roman numbers do not end a sentence anyway. */
-const headingNumber = /^\s*(?:\p{N}[\p{N}.]*|I|(?:chapter|part|book|розділ) \S+)\.\s*$/iu;
+/** The number of a heading, as in "3. The Frost" and "Act One. Winter". Longer Roman numbers do not end a sentence anyway. */
+const headingNumber = /^\s*(?:\p{N}[\p{N}.]*|I|(?:chapter|part|book|act|розділ|частина) \S+)\.\s*$/iu;
 
 /** Finds paragraphs without a final mark. */
 function* findOpenEnds(
