@@ -244,11 +244,12 @@ test('a change of structure mode that is redone after the first chapter was dele
   expect(outline()).toBe('b');
 });
 
-/** The seeds. `WALKS=500` runs more of them. */
-const seeds = Array.from({ length: Number(process.env.WALKS ?? 40) }, (_, index) => index + 1);
+/** The seeds. `SEEDS=500` runs more of them. */
+const seeds = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
 
 test.each(seeds)('walk %i through the structure modes loses no scene and no order', async (seed) => {
   const { pick: choose, below } = createRandom(seed);
+  const done: string[] = [];
   const start = 'a b | c d / e f | g';
   write(start);
   const chapters = () => acts().flatMap((act) => act.chapters!);
@@ -267,7 +268,6 @@ test.each(seeds)('walk %i through the structure modes loses no scene and no orde
     done.push(`${status} ${actionType}`);
     if (actionType === 'novel.structureMode') expect(scenes(), done.join(', ')).toEqual(before);
   };
-  const done: string[] = [];
   const ways: Record<string, () => unknown> = {
     changeMode: () => changeMode(choose(['acts_chapters_scenes', 'chapters_scenes', 'scenes_only'])),
     addScene: () => chapters().length && addScene(`new${done.length}`, choose(chapters()).id),
