@@ -156,7 +156,7 @@ class Merge {
     const edits = onlyTheirs
       .map((edit) => withSpace(edit, own.edits))
       .map((edit) => this.withBlock(edit, own.edits, 'other author'));
-    // What goes along with moved words does not stand in the way of their move.
+    // Words that go along with a moved block do not stand in the way of its move.
     const stayingEdits = own.edits.filter((edit) => !this.addToMoved(edit, edits));
     let acceptedEdits = edits.filter((edit) => !stayingEdits.some((other) => areInOnePlace(other, edit)));
     let tokens: Token[];

@@ -453,7 +453,7 @@ function followCaret(tr: Transaction, { doc, pos, parent, parentOffset }: Resolv
 
 function keepSelected(tr: Transaction, selection: TextSelection) {
   const { $from, from, to, anchor, head } = selection;
-  // What others add beside the words is not selected.
+  // Words that others add beside the selected ones are not selected.
   const words = findWords($from.doc, selection, tr.doc) ?? {
     from: tr.mapping.map(from, 1),
     to: tr.mapping.map(to, -1),

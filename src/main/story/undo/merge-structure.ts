@@ -24,9 +24,9 @@ export class StructureMerge {
   /** The structure before the first of the steps, as the undo has left it. */
   private readonly now: Structure;
   private present: Structure;
-  /** What the undo has changed in the order. */
+  /** The change of the order by the undo. */
   private readonly changed = {} as Record<Part, OrderChange>;
-  /** What the steps have moved until now. */
+  /** The acts, chapters and scenes that the steps have moved until now. */
   private readonly moved = new Set<string>();
 
   /** `then` is the structure before the first of the steps, as it was when the step was made. */
@@ -59,7 +59,7 @@ export class StructureMerge {
     let parents = [this.novelId];
     for (const [level, part] of parts.entries()) {
       let shown = order[part];
-      // What is to be shown needs an act and a chapter, even if these were deleted.
+      // An act and a chapter are needed for all that is to be shown, even if they were deleted.
       const isNeeded = isSingle(part, mode) || parts.slice(level + 1).some((below) => order[below].length);
       if (!shown.length && isNeeded) {
         const [id] = [...present.order[part], ...after.order[part], ...Object.keys(present.places[part])];
@@ -110,7 +110,7 @@ export class StructureMerge {
     const isStep = later && later.state !== then?.state;
     const state = isStep ? later.state : was.state;
     if (state === 'active' || state === 'archived') return { ...was, state: 'archived' };
-    // What was deleted together with a chapter is in that chapter. If this is visible again, only the scene stays deleted.
+    // Scenes that were deleted together with a chapter are in that chapter. If it is visible again, only they stay deleted.
     const parentId = isStep && state !== 'deleted' ? later.parentId : was.parentId;
     return { ...was, parentId, state: parents.includes(parentId) ? 'deleted' : state };
   }

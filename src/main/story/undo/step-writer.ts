@@ -28,7 +28,10 @@ export interface StoryServices extends IndexServices {
 /** The structure of a novel before and after a step, as it was when the step was made. */
 type StructureChange = [before: Structure, after: Structure];
 
-/** What is kept with a change of structure mode that was undone: what the story has looked like since, and what it was before. */
+/**
+ * The story before and after the undo of a change of structure mode. As long as it still looks as it did after the undo, a redo
+ * leads back exactly.
+ */
 interface Kept {
   outline: string;
   structure: Structure;

@@ -81,7 +81,7 @@ export function withOrder(mode: StructureMode, places: Structure['places']): Str
   return { mode, places, order };
 }
 
-/** What the writer sees of a structure, as a text that can be compared. */
+/** The visible part of a structure, as a text that can be compared. */
 export const outlineOf = ({ mode, places, order }: Structure): string =>
   JSON.stringify([mode, ...parts.map((part) => order[part].map((id) => [id, places[part][id]!.parentId]))]);
 
@@ -95,7 +95,7 @@ export function writeStructure({ $client: sqlite }: Database, from: Structure, t
       where id = ?`,
     );
     for (const [id, old] of Object.entries(from.places[part])) {
-      // What a change of mode had deleted is only archived when that is redone.
+      // Acts and chapters that a change of mode had deleted are only archived when it is redone.
       const missing: Place = old.state === 'active' ? { ...old, state: 'archived' } : old;
       const { parentId, state, position } = to.places[part][id] ?? missing;
       if (parentId !== old.parentId || state !== old.state || position !== old.position)
