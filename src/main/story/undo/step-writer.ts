@@ -33,9 +33,11 @@ type StructureChange = [before: Structure, after: Structure];
  * leads back exactly.
  */
 interface Kept {
+  /** The visible structure after the undo. */
   outline: string;
+  /** The structure before it. */
   structure: Structure;
-  /** The change and all later steps, and their rows of that time. */
+  /** The change and all later steps, and their rows before the undo. */
   stepIds: string[];
   rows: string;
 }
