@@ -198,7 +198,11 @@ test.each(days)(
       /** Continues with a copy of the files, as after a power cut. */
       async 'loses the program'() {
         const copy = mkdtempSync(join(dirname(program.dataDir), 'copy-'));
-        cpSync(program.dataDir, copy, { recursive: true });
+        // The browser may remove its temporary files meanwhile.
+        cpSync(program.dataDir, copy, {
+          recursive: true,
+          filter: (path) => !path.includes('.org.chromium.'),
+        });
         await program.stop();
         await start(copy);
       },

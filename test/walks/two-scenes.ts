@@ -313,7 +313,11 @@ export async function openTwoScenes(title: string) {
         // The last two seconds of typing may be lost in a kill.
         await pause(2500);
         const copy = mkdtempSync(join(dirname(program.dataDir), 'copy-'));
-        cpSync(program.dataDir, copy, { recursive: true });
+        // The browser may remove its temporary files meanwhile.
+        cpSync(program.dataDir, copy, {
+          recursive: true,
+          filter: (path) => !path.includes('.org.chromium.'),
+        });
         await program.stop();
         await start(copy);
         await open();

@@ -876,7 +876,7 @@ test('the list of jobs names the connection of a rewriting and of the summary th
   const prompts = await call<Prompt[]>('prompts.getList', { page: 1, perPage: 200 });
   const { id: promptId } = prompts.find(({ name }) => name === 'Rewrite')!;
   await call('promptModels.create', { promptId, ...model });
-  await open(paragraph('It was late and cold.', 'a'));
+  const scene = await open(paragraph('It was late and cold.', 'a'));
   await letSummariesFollow('regenerate', model);
   await rewriteScene();
   await rewriteButton('Apply').click();
@@ -884,6 +884,8 @@ test('the list of jobs names the connection of a rewriting and of the summary th
   for (const type of ['scene_rewrite_generation', 'scene_summary_generation'])
     await page.waitForSelector(`[data-ai-job-type=${type}][data-ai-job-provider-model="OpenAI / model-c"]`);
   await page.keyboard.press('Escape');
+  // A summary that is still being written would fail without its connection.
+  await expect.poll(async () => (await call<Scene>('scenes.getOne', scene)).summary, patience).toBe(answer);
   await call('llmProviders.remove', connectionId);
 });
 
