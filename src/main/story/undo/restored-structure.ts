@@ -4,14 +4,8 @@ import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { chapterLevel, type Level, nextPosition, sceneLevel } from '../positions';
 import { placeIn } from '../structure';
-import type { RowChange, Values } from './row-changes';
+import { parentColumns, type RowChange, type Values } from './row-changes';
 
-/** The columns that refer to the parent, by table. */
-export const parentColumns: Record<string, string> = {
-  acts: 'novel_id',
-  chapters: 'act_id',
-  scenes: 'chapter_id',
-};
 /** The SQL for the ids of all parents in a novel, by table. */
 export const parentsOf: Record<string, string> = {
   acts: '?',

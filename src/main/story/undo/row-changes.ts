@@ -11,6 +11,13 @@ export interface RowChange {
   after: Values | null;
 }
 
+/** The columns that refer to the parent, by table. */
+export const parentColumns: Record<string, string> = {
+  acts: 'novel_id',
+  chapters: 'act_id',
+  scenes: 'chapter_id',
+};
+
 export const rowIdOf = ({ table, key }: RowChange) => `${table} ${key}`;
 
 export const invert = <Change extends RowChange>(changes: Change[]): Change[] =>
@@ -32,7 +39,8 @@ function withoutSameValues(change: RowChange): RowChange {
   const { before, after } = change;
   if (!before || !after) return change;
   const isChanged = (name: string) => before[name] !== after[name];
-  const isMove = parentColumns.some((name) => name in after && isChanged(name));
+  const parent = parentColumns[change.table];
+  const isMove = parent !== undefined && parent in after && isChanged(parent);
   // The position under another parent belongs to the move, also if it is the same number.
   const names = Object.keys(after).filter((name) => isChanged(name) || (isMove && name === 'position'));
   return { ...change, before: pick(before, names), after: pick(after, names) };
@@ -44,8 +52,7 @@ export const pick = (values: Values, names: string[]): Values =>
 const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;
 
 const structureTables = ['novels', 'acts', 'chapters', 'scenes'];
-const parentColumns = ['act_id', 'chapter_id'];
-const placeColumns = ['state', 'position', ...parentColumns, 'structure_mode'];
+const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
 
 /**
  * The part of the story in which the change adds, removes or moves something. Null for other changes. Databases store

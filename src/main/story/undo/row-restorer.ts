@@ -3,8 +3,8 @@ import { dateOfChange } from '../../records/dates';
 import { mergeColumns } from '../../records/merge-documents';
 import type { Database } from '../../storage/database';
 import { shownText } from './editor-steps';
-import { parentColumns, withoutStaleMoves } from './restored-structure';
-import { invert, type RowChange, type Values } from './row-changes';
+import { withoutStaleMoves } from './restored-structure';
+import { invert, parentColumns, type RowChange, type Values } from './row-changes';
 import { columnsOf, storyTables } from './row-triggers';
 
 /** The state of deleted records by table. Their rows are kept, since texts and links refer to them. */

@@ -1,8 +1,8 @@
 import type { EntityState } from '#shared/records/common';
 import type { StructureMode } from '#shared/records/novels';
 import type { Database } from '../../storage/database';
-import { parentColumns, parentsOf } from './restored-structure';
-import type { RowChange } from './row-changes';
+import { parentsOf } from './restored-structure';
+import { parentColumns, type RowChange } from './row-changes';
 
 /** The levels of the structure as their tables are called, parents before their children. */
 export const parts = ['acts', 'chapters', 'scenes'] as const;
