@@ -136,6 +136,22 @@ describe('corrections', () => {
     },
   );
 
+  test('F7 goes to a word that an undo has brought back in another scene, whatever stands behind it', async () => {
+    const { ids } = await writeNovel(paragraph('“It was wierd.”'), paragraph('Nobody beleived it.'));
+    await untilMarked('wierd', 'beleived');
+    await putCaret(ids[0]!, '“', 0);
+    await press('F7');
+    await press('Enter');
+    await untilMarked('beleived');
+    await press('F7');
+    await press('Control', 'z');
+    await untilMarked('wierd', 'beleived');
+    for (const word of ['wierd', 'beleived', 'wierd']) {
+      await press('F7');
+      await eventually(async () => expect(await shownText()).toBe(word));
+    }
+  });
+
   test('a mark disappears when its words change, and returns with them', async () => {
     const { ids } = await writeNovel(paragraph('He could of gone. Then it rained.'));
     await untilMarked('of');

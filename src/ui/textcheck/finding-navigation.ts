@@ -6,6 +6,7 @@ import { unfold } from '../editor/folded-blocks';
 import { markQuietSelection } from '../editor/transactions';
 import { heightOfBars } from '../kit/bars/height-of-bars';
 import { historyStep } from '../kit/library-internals';
+import { firstNewLetter } from '../kit/undo/go-to-change';
 import { keepInPlace, scrollToMiddle } from '../novel/keep-in-place';
 import { openCard } from './open-card';
 import { type TextChecker, textCheckers } from './text-checker';
@@ -119,10 +120,13 @@ function keepSelectionInPlace(view: EditorView) {
   keepInPlace(() => (isThere() ? top() - before : 0));
 }
 
-/** Opens the finding at the caret, or else the next one. */
+/**
+ * Opens the finding at the caret, or else the next one. The caret may stand behind words that an undo has brought back in
+ * another text. Their findings come first.
+ */
 function goToFindingAtCaret(checker: TextChecker, step: Step) {
   const { state } = checker.editor;
-  const { from, to } = state.selection;
+  const { from, to } = firstNewLetter(state.selection) ?? state.selection;
   const here = itemAt(state, from, to);
   const next = here ? { checker, item: here } : findNext(checker, { from, to: from }, step);
   if (next) openFinding(next);

@@ -1,9 +1,15 @@
 import type { Editor } from '@tiptap/core';
 import { Fragment, type Node, type ResolvedPos } from '@tiptap/pm/model';
+import type { Selection } from '@tiptap/pm/state';
 import { selectionNear } from '../keys/text-caret';
 
 /** Whether the writer is in a text, or in a field within it. */
 export const containsFocus = ({ view }: Editor) => view.dom.contains(document.activeElement);
+
+const firstNewLetters = new WeakMap<Selection, { from: number; to: number }>();
+
+/** The first new letter of the change behind which `goToChange` has put the caret, until the caret moves. */
+export const firstNewLetter = (caret: Selection) => firstNewLetters.get(caret);
 
 /** Puts the caret where a text has changed: behind the last new word, or where words were removed. */
 export function goToChange({ view }: Editor, before: Node) {
@@ -20,7 +26,9 @@ export function goToChange({ view }: Editor, before: Node) {
   while (end < last && !isWordEnd(doc.resolve(end))) end += 1;
   if (!isWordEnd(doc.resolve(end))) end = b;
   const isBehindText = end > start || doc.resolve(end).nodeBefore?.isTextblock;
-  view.dispatch(tr.setSelection(selectionNear(view, end, isBehindText ? -1 : 1)).scrollIntoView());
+  const caret = selectionNear(view, end, isBehindText ? -1 : 1);
+  if (b > start) firstNewLetters.set(caret, { from: start, to: start + 1 });
+  view.dispatch(tr.setSelection(caret).scrollIntoView());
 }
 
 function isWordEnd({ parent, parentOffset: at }: ResolvedPos): boolean {
