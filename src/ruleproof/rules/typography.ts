@@ -1,3 +1,4 @@
+import { isHeading } from '../text/headings';
 import { isAbbreviated, type Passage, type Span, type Token } from '../text/passage';
 import { type Hit, matches, type Rule } from './rule';
 
@@ -337,8 +338,30 @@ export const paragraphs: Rule[] = [
       'He left. She [stayed] → stayed.',
       '3. He left. She [stayed] → stayed.',
       'He was 12. Ann [stayed] → stayed.',
+      'Act now. He [stayed] → stayed.',
+      'Act first. He [stayed] → stayed.',
+      '1914. The war came in [August] → August.',
+      'Three. He counted them [again] → again.',
+      '12 May. Sailed at [noon] → noon.',
+      'One. Two. [Three] → Three.',
+      'Частина відступила. Він [лишився] → лишився.',
+      '1914. Війна почалася в [серпні] → серпні.',
     ],
-    right: ['The End', '12. Ann', 'He left. She stayed.'],
+    right: [
+      'The End',
+      '12. Ann',
+      'He left. She stayed.',
+      'Act I. Scene 2. The Quay',
+      'Chapter Twenty-One. The man who came back',
+      'Book the First. The Frost',
+      'Three. The Frost',
+      'Day One. Snow',
+      'Prologue. Lost in the Snow',
+      '1914. The last summer',
+      'Monday, 12 May 1914. Late evening',
+      'Дія перша. Сцена друга. Набережна',
+      '12 травня 1914 року. Пізній вечір',
+    ],
   },
 ];
 
@@ -370,9 +393,6 @@ function isFullSentence(tokens: Token[], { first, end }: Passage['sentences'][nu
   return end - first > 4 && /^[.!?]$/.test(tokens[end - 1]!.text);
 }
 
-/** The number of a heading, as in "3. The Frost" and "Act One. Winter". Longer Roman numbers do not end a sentence anyway. */
-const headingNumber = /^\s*(?:\p{N}[\p{N}.]*|I|(?:chapter|part|book|act|розділ|частина) \S+)\.\s*$/iu;
-
 /** Finds paragraphs without a final mark. */
 function* findOpenEnds(
   { text: checked, tokens, sentences, paragraphs: all }: Passage,
@@ -384,9 +404,9 @@ function* findOpenEnds(
     if (!isSearched || !endsParagraph) continue;
     const before = checked.slice(all[paragraph]!.from, start).split('\n').at(-1)!;
     // A single sentence or line may be a heading, a verse or a signature.
-    const isAlone = !before.trim() || headingNumber.test(before);
     const { kind, text, from, to } = tokens[end - 1]!;
-    if (!isAlone && kind === 'word') yield { from, to, replacements: [`${text}.`] };
+    if (kind === 'word' && before.trim() && !isHeading(before, checked.slice(start, to)))
+      yield { from, to, replacements: [`${text}.`] };
   }
 }
 
