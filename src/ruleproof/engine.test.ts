@@ -153,6 +153,19 @@ describe('spelling', () => {
   });
 });
 
+it('names the quotation mark that the settings ask for at each place', async () => {
+  const quotes = 'TAMBER_TYPOGRAPHIC_QUOTES';
+  const options = { enabledRules: [quotes], ruleOptions: { [quotes]: ['„', '“'] } };
+  const messages = async (language: string, text: string) =>
+    (await createTool({ language, assets }))
+      .checkDetailed(text, options)
+      .matches.map(({ message }) => message);
+  const english = 'The language or the settings of this novel ask for';
+  expect(await messages('en-GB', '"No," she said.')).toEqual([`${english} „ here.`, `${english} “ here.`]);
+  const ukrainian = 'За мовою або налаштуваннями роману тут має стояти';
+  expect(await messages('uk-UA', 'Старий "дім.')).toEqual([`${ukrainian} „.`]);
+});
+
 describe('Markdown', () => {
   const raw =
     '## The *old* [house](http://x.y/z "t")\n\n- [ ] it `teh` **fel**l\n> _dwon_ \\*\n```\nteh\n```\nsnake_case';

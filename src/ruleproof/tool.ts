@@ -116,7 +116,7 @@ export class Tool {
         ruleId: rule.id,
         fromPos: from,
         toPos: to,
-        message: rule.message,
+        message: rule.message.replace('{replacement}', () => replacements[0]!),
         replacements,
         issueType: issueTypes[rule.category],
         category: { id: rule.category },

@@ -15,6 +15,7 @@ export type Category =
  */
 export interface Rule {
   id: string;
+  /** The explanation for the writer. "{replacement}" stands for the first replacement, which depends on the settings. */
   message: string;
   category: Category;
   /** Runs only when it is enabled by name. */

@@ -58,7 +58,7 @@ function* findOtherQuotes({ text, paragraphs }: Passage, outer: Pair): Iterable<
 function quoteRule(id: string, pair: Pair, wrong: string[], right: string[]): Rule {
   return {
     id,
-    message: `This text uses the quotation marks ${pair[0]} and ${pair[1]}.`,
+    message: 'The language or the settings of this novel ask for {replacement} here.',
     category: 'TYPOGRAPHY',
     onRequest: true,
     find: (passage, { option }) => {

@@ -3,12 +3,14 @@ import { likeOriginal } from './phrases';
 import { matches, type Rule } from './rule';
 import { dashes, paragraphs, quotes, spacing } from './typography';
 
+const otherQuotes = 'За мовою або налаштуваннями роману тут має стояти {replacement}.';
+
 /** The Ukrainian messages of the rules for all languages. */
 const explanations: Record<string, string> = {
-  TAMBER_TYPOGRAPHIC_QUOTES: 'У цьому тексті інші лапки.',
-  TAMBER_STRAIGHT_QUOTES: 'У цьому тексті прямі лапки.',
-  TAMBER_ANGULAR_QUOTES: 'У цьому тексті кутові лапки.',
-  GERMAN_QUOTES: 'У цьому тексті лапки „ та “.',
+  TAMBER_TYPOGRAPHIC_QUOTES: otherQuotes,
+  TAMBER_STRAIGHT_QUOTES: otherQuotes,
+  TAMBER_ANGULAR_QUOTES: otherQuotes,
+  GERMAN_QUOTES: otherQuotes,
   DASH_RULE: 'Між словами з пробілами стоїть тире, а не дефіс.',
   HYPHEN_TO_EN: 'Між числами стоїть коротке тире.',
   ENUMERATION_AND_DASHES: 'На початку рядка стоїть тире, а не дефіс.',
