@@ -85,7 +85,7 @@ describe('exporting a novel', () => {
         '_by Ada_',
         '\n## Act 1',
         '\n### Chapter 1: Low Water',
-        '\nFirst\nline',
+        '\nFirst  \nline',
         '\n***',
         '\nTwo',
         '\n***',
@@ -125,6 +125,9 @@ describe('exporting a novel', () => {
     ['#', '\\#'],
     ['###', '\\###'],
     ['~~~', '\\~~~'],
+    // Pandoc would make the paragraph above these a heading, and lose their first sign.
+    ['~ ~ ~', '\\~ ~ ~'],
+    [': Ann', '\\: Ann'],
     // Pandoc would show none of the first and the last, and number the others anew.
     ['[Ann]: Are you there?', '\\[Ann]: Are you there?'],
     ['II. Dusk', 'II\\. Dusk'],
@@ -144,12 +147,12 @@ describe('exporting a novel', () => {
       ...['[Ann]: Yes.', '[Bob]: “No” (softly)', '[Bob]: No. (softly)', '[^1]: Yes, I will.'],
       ...['1914. War.', '1918. Peace.', '3)', '1.\tOne', '```', '>_<', '<!-- Ann -->', '&lt;', '¯\\_(ツ)_/¯'],
     ];
-    const lastLines = ['---', '=', ':-|'];
+    const lastLines = ['---', '=', ':-|', '- Yes'];
     const content = {
       type: 'doc' as const,
       content: [
         ...lines.map((line) => paragraph(text(line))),
-        ...lastLines.map((line) => paragraph(text('Dusk.'), { type: 'hardBreak' }, text(line))),
+        ...lastLines.map((line) => paragraph(text('Dusk. '), { type: 'hardBreak' }, text(` ${line}`))),
       ],
     };
     db.update(scenesTable).set({ content }).run();
@@ -157,7 +160,7 @@ describe('exporting a novel', () => {
     const page = renderToStaticMarkup(createElement(Markdown, { remarkPlugins: [remarkGfm], children }));
     const shown = [...lines, ...lastLines.map((line) => `Dusk.\n${line}`)];
     expect(page.split('</h3>\n')[1]!.split(/\n(?=<)/)).toEqual(
-      shown.map((line) => renderToStaticMarkup(createElement('p', null, line))),
+      shown.map((line) => renderToStaticMarkup(createElement('p', null, line)).replace('\n', '<br/>\n')),
     );
   });
 

@@ -6,8 +6,9 @@ import type { ExportBlock } from './blocks';
  */
 const markdownSigns = new RegExp(
   [
-    // The dash before a line of dialogue would begin a list, the "#" of a scene break a heading, and ">" a quote.
-    /^(?:[-+*]|#{1,6})(?=[ \t]|$)|^>/,
+    // The dash before a line of dialogue would begin a list, the "#" of a scene break a heading, and ">" a quote. In Pandoc, the
+    // first sign of "~ ~ ~" and ": Ann" would make the paragraph above them a heading too.
+    /^(?:[-+*~:]|#{1,6})(?=[ \t]|$)|^>/,
     // The year in "1914. War." would begin a numbered list, in which the next year is 1915. Pandoc also reads "II. Dusk",
     // "a) Yes" and "(1) Yes" as lists, but not "M. Dupont".
     /[.)](?<=^\(?(?:\d+|[a-z]|[A-Z](?!\. \S)|[ivxlcdm]+|[IVXLCDM]{2,}).)(?=[ \t]|$)/,
@@ -39,7 +40,8 @@ const markdownBlocks: Record<ExportBlock['kind'], (text: string) => string> = {
   chapter: (text) => `\n### ${text}`,
   scene: (text) => `\n#### ${text}`,
   divider: () => '\n***',
-  prose: (text) => `\n${text.replace(markdownSigns, '\\$&')}`,
+  // Two spaces at the end of a line keep the next one from joining it.
+  prose: (text) => `\n${text.replace(/[ \t]*\n[ \t]*/g, '  \n').replace(markdownSigns, '\\$&')}`,
 };
 
 export function renderMarkdown(blocks: ExportBlock[]): string {
