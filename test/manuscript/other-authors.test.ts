@@ -146,8 +146,8 @@ test('changes from other windows are shown, but never replace words that are jus
     textIn(other),
   );
   await page.keyboard.type(' mine.');
-  expect(await shown(page, mine)).toBe('Mine. All mine.');
-  await eventually(async () => expect(await stored(program, mine)).toContain('Mine. All mine.'));
+  expect(await shown(page, mine)).toBe('Theirs. All mine.');
+  await eventually(async () => expect(await stored(program, mine)).toContain('Theirs. All mine.'));
 });
 
 test('a scene that is moved during typing keeps its text and the caret', async () => {

@@ -1,3 +1,4 @@
+import { withBlockIds } from '#shared/documents/block-ids';
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
 import { mergeTexts } from '#shared/documents/three-way-merge';
@@ -24,7 +25,7 @@ export function mergeIntoText(
   };
   try {
     const own = read(text);
-    const merged = mergeTexts([read(known), own, read(changed)]);
+    const merged = mergeTexts([read(withBlockIds(known)), own, read(changed)]);
     const isChanged = merged.text && !merged.text.eq(own);
     return { ...merged, text: isChanged ? (merged.text!.toJSON() as EditorDocument) : null };
   } catch {

@@ -113,12 +113,16 @@ class Merge {
   constructor(private readonly texts: Texts) {
     this.blocks = texts.map(blocksById);
     const isShared = (id?: string | null) => !!id && this.blocks.every((all) => all.get(id));
-    // A block may have no id until an editor opens the text. It is matched by its type and attributes then.
-    const hasIds = !this.blocks[0]!.has('');
-    const formOf = ({ type, attrs: { id, ...attrs } }: Node) => {
-      const isNew = id && hasIds && !this.blocks[0]!.has(id);
-      return type.name + (isShared(id) || isNew ? id : JSON.stringify(attrs));
-    };
+    const ids = this.blocks.slice(1).map((all) => [...all.keys()].filter(Boolean));
+    // A text from another version of the program may have quite other ids. Its blocks are matched by their type and attributes.
+    const newIds = new Set(
+      ids.flatMap((all) => {
+        const added = all.filter((id) => !this.blocks[0]!.has(id));
+        return added.length < all.length ? added : [];
+      }),
+    );
+    const formOf = ({ type, attrs: { id, ...attrs } }: Node) =>
+      type.name + (isShared(id) || newIds.has(id) ? id : JSON.stringify(attrs));
     const aligned = this.alignBlocks(tokenize(texts, formOf), isShared);
     const [known, own, theirs] = aligned as [Token[], Token[], Token[]];
     this.known = known;

@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core';
-import { Fragment, type Node } from '@tiptap/pm/model';
+import type { Node } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
 import { generateId } from './generate-id';
 import type { DocumentRange } from './transactions';
@@ -25,37 +25,6 @@ const DEFAULT_BLOCK_ID_TYPES = [
 ];
 
 export const idTransaction = '__uniqueIDTransaction';
-
-/**
- * Gives the blocks of a stored text the ids that they have in the editor. Until an editor saves a text, its blocks have none, and
- * would all count as new ones when others change it.
- */
-export function withKnownIds(stored: Node, shown: Node): Node {
-  const ids = new Set(stored.children.map(({ attrs }) => attrs.id));
-  if (!ids.has(null)) return stored;
-  const wordsOf = ({ type, textContent }: Node) => new Set([type.name, ...textContent.split(/\s+/)]);
-  let known = shown.children
-    .filter(({ attrs }) => !ids.has(attrs.id))
-    .map((block) => ({ block, words: wordsOf(block) }));
-  const blocks = stored.children.map((block) => {
-    if (block.attrs.id) return block;
-    const words = wordsOf(block);
-    // Most words of a block are the same if others have only corrected it.
-    let [place, likeness] = [-1, 0.5];
-    for (let at = 0; at < known.length && likeness < 1; at++) {
-      const others = known[at]!.words;
-      const share = [...words].filter((word) => others.has(word)).length / Math.max(words.size, others.size);
-      if (share > likeness) [place, likeness] = [at, share];
-    }
-    if (place < 0) return block;
-    const { block: same } = known[place]!;
-    // The search for the next block begins behind this one, since a line such as "* * *" can stand there more than once.
-    known = [...known.slice(place + 1), ...known.slice(0, place)];
-    const { content } = block.isTextblock ? block : withKnownIds(block, same);
-    return block.type.create({ ...block.attrs, id: same.attrs.id }, content);
-  });
-  return stored.copy(Fragment.from(blocks));
-}
 
 interface BlockIdOptions {
   attributeName: string;

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core';
 import { undo } from '@tiptap/pm/history';
 import { DOMParser, type Node, type Schema } from '@tiptap/pm/model';
 import { ReplaceStep, type Transform } from '@tiptap/pm/transform';
+import { withBlockIds } from '#shared/documents/block-ids';
 import {
   type DocumentNode,
   docToPlainText,
@@ -11,7 +12,7 @@ import {
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
 import { threeWayMerge } from '#shared/documents/three-way-merge';
 import { isHistory, setUndrawnState } from '../kit/library-internals';
-import { idTransaction, withKnownIds } from './block-ids';
+import { idTransaction } from './block-ids';
 import { putAside, returnSteps } from './former-texts';
 import { acceptedDocument, asShownIn, documentToSave, externalChange } from './pending-text-plugin';
 import { readCaret } from './transactions';
@@ -83,7 +84,7 @@ const replacesWords = ({ steps, docs, mapping }: Transform) =>
  * own undo history is cleared, unless `steps` says otherwise. Where a model's text is pending, use `mergeChanges`.
  */
 export const replaceDocument = (editor: Editor, value: EditorDocument | string, steps?: StepsAfterUndo) =>
-  reporters.get(editor)?.replace(withKnownIds(readFor(editor, value), editor.state.doc), steps);
+  reporters.get(editor)?.replace(readFor(editor, value), steps);
 
 /**
  * Merges another author's changes of the known text into the editor, where the writer may have changed it too. Returns
@@ -159,12 +160,17 @@ const readFor = ({ schema, state }: Editor, value: EditorValue) =>
  * plain paragraphs with its text.
  */
 export function readDocument(schema: Schema, value: EditorValue): Node {
-  if (typeof value === 'string') {
-    const { body } = new window.DOMParser().parseFromString(value, 'text/html');
-    return DOMParser.fromSchema(schema).parse(body);
-  }
-  const blocks = (value?.content ?? []).flatMap((block) => readBlock(schema, block));
-  return blocks.length ? schema.node('doc', null, blocks) : schema.topNodeType.createAndFill()!;
+  const document = typeof value === 'string' ? readHtml(schema, value) : value;
+  return schema.node(
+    'doc',
+    null,
+    withBlockIds(document).content.flatMap((block) => readBlock(schema, block)),
+  );
+}
+
+function readHtml(schema: Schema, html: string): EditorDocument {
+  const { body } = new window.DOMParser().parseFromString(html, 'text/html');
+  return documentJson(DOMParser.fromSchema(schema).parse(body));
 }
 
 function readBlock(schema: Schema, block: DocumentNode): Node[] {

@@ -1,9 +1,9 @@
 import { EditorState, TextSelection } from '@tiptap/pm/state';
 import { expect, test } from 'vitest';
+import { withBlockIds } from '#shared/documents/block-ids';
 import { editorSchemas } from '#shared/documents/editor-schema';
-import type { DocumentNode } from '#shared/documents/index';
+import { type DocumentNode, type EditorDocument, plainTextToDoc } from '#shared/documents/index';
 import { replaceChangedParts } from '#shared/documents/replace-changed-parts';
-import { withKnownIds } from './block-ids';
 import { externalChange } from './pending-text-plugin';
 
 /** Reads lines such as "a: It rained.", or "a- It rained." for a list item. "^" is the caret; "[" and "]" enclose selected words. */
@@ -105,28 +105,15 @@ test.each([
   expect(write(next)).toBe(after);
 });
 
-test('the paragraphs of a text that was stored without ids get those that they have in the editor', () => {
-  const paragraphs = (...lines: [id: string | null, text: string][]) =>
-    editorSchemas.scene.nodeFromJSON({
-      type: 'doc',
-      content: lines.map(([id, text]) => ({
-        type: 'paragraph',
-        attrs: { id },
-        content: [{ type: 'text', text }],
-      })),
-    });
-  const shown = paragraphs(
-    ['a', 'It rained all night.'],
-    ['b', '* * *'],
-    ['c', 'Ann ran home.'],
-    ['d', '* * *'],
-  );
-  const stored = paragraphs(
-    [null, 'Ann ran home.'],
-    [null, '* * *'],
-    [null, 'Bo slept.'],
-    [null, 'It rained all day.'],
-  );
-  const ids = withKnownIds(stored, shown).children.map(({ attrs }) => attrs.id);
-  expect(ids).toEqual(['c', 'd', null, 'a']);
+test('the caret stays in its line of a dialogue that no editor has saved when a chat removes an equal one', () => {
+  const open = (text: EditorDocument) => editorSchemas.scene.nodeFromJSON(withBlockIds(text));
+  const stored = plainTextToDoc('No.\n\nAnn left.\n\nNo.');
+  const doc = open(stored);
+  const state = EditorState.create({ doc, selection: TextSelection.atEnd(doc) });
+  // A tool of the chat reads the stored text too. What it adds has no ids.
+  const [, ...kept] = withBlockIds(stored).content;
+  const changed = open({ type: 'doc', content: [...plainTextToDoc('Why?\n\nNo.').content, ...kept] });
+  const next = state.apply(externalChange(state, (tr) => replaceChangedParts(tr, changed)));
+  expect(next.selection.eq(TextSelection.atEnd(next.doc))).toBe(true);
+  expect(next.doc.eq(changed)).toBe(true);
 });

@@ -1,3 +1,4 @@
+import { withBlockIds } from '#shared/documents/block-ids';
 import {
   docToPlainText,
   type EditorDocument,
@@ -85,7 +86,7 @@ export const detailId = (entryId: string, fieldId: string) => `${entryId} ${fiel
 
 /** Older texts of the lore are stored as Markdown. */
 const readStoredText = (stored: unknown): EditorDocument =>
-  parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored));
+  withBlockIds(parseEditorDocument(stored) ?? markdownTextToDoc(richTextToMarkdown(stored)));
 
 /** The share of the writer's changes that a new text must contain to count as based on the merged version. */
 const MIN_REPEATED = 0.7;

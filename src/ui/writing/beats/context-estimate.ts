@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { digest } from '#shared/digest';
 import type { ProseGenerationRequest } from '#shared/records/ai-requests';
 import type { TokenEstimate } from '#shared/records/chat';
 import { bridge } from '../../kit/bridge';
@@ -27,20 +28,6 @@ function storeEstimate(beatId: string, known: KnownEstimate) {
     for (const key of Object.keys(localStorage))
       if (key.startsWith(STORAGE_PREFIX)) localStorage.removeItem(key);
   }
-}
-
-/**
- * Shortens a key. The storage has little room for thousands of beats, and a service may offer hundreds of models. Two
- * hashes with different multipliers make it unlikely that two keys become the same.
- */
-function digest(text: string): string {
-  let [one, other] = [1, 2];
-  for (let index = 0; index < text.length; index += 1) {
-    const letter = text.charCodeAt(index);
-    one = Math.imul(one ^ letter, 0x01000193);
-    other = Math.imul(other ^ letter, 0x5bd1e995);
-  }
-  return `${text.length}:${one}:${other}`;
 }
 
 let lastEstimate: Promise<unknown> = Promise.resolve();

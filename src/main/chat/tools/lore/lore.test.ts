@@ -171,14 +171,15 @@ test('an update keeps the sections and details that are hidden from the model', 
   });
   expect(JSON.stringify(loreEntry)).not.toMatch(/killer|Kept/);
   const stored = entry(id)!;
-  expect(stored.description).toBe(description(words('Old more'), section('The killer')));
   const contents = Object.fromEntries(
     stored.loreEntriesToLoreFields!.map(({ loreFieldId, content }) => [loreFieldId, content]),
   );
-  expect(contents).toEqual({
-    ...fields,
-    [past]: { textarea: { contents: description(words('New'), section('The killer')) } },
-  });
+  expect(contents).toMatchObject(fields);
+  const pastText = contents[past] as { textarea: { contents: string } };
+  const texts = [stored.description!, pastText.textarea.contents].map((text) => JSON.parse(text));
+  expect(texts).toMatchObject(
+    ['Old more', 'New'].map((text) => JSON.parse(description(words(text), section('The killer')))),
+  );
 });
 
 test('destructive calls need a confirmation', async () => {

@@ -71,7 +71,7 @@ test('undo restores the text of the writer, which keeps its own undo step', asyn
   expect(JSON.stringify(scene)).not.toContain('killer');
   const other = paragraph('Other.').content![0];
   const content = () => tools.story.scenes.getOne('a')?.content;
-  expect(content()).toEqual({ type: 'doc', content: [first, hidden, beat, other] });
+  expect(content()).toMatchObject({ type: 'doc', content: [first, hidden, beat, other] });
 
   await tools.undo();
   expect(content()).toEqual({ type: 'doc', content: [first, hidden, beat, last] });
