@@ -49,9 +49,10 @@ test('records from before and after the set-up are in the file in order, with th
   const circular: Record<string, unknown> = {};
   circular.self = circular;
   log.info('Loop', circular);
+  log.info('Loop of an error', Object.assign(new Error('refused'), { request: circular }));
   flushLog();
 
-  const [start, early, failed, opened, odd, loop, ...rest] = records();
+  const [start, early, failed, opened, odd, loop, loopOfError, ...rest] = records();
   expect(rest).toEqual([]);
   expect(start.properties).toEqual({
     sinks: ['console', 'file'],
@@ -74,6 +75,7 @@ test('records from before and after the set-up are in the file in order, with th
   expect(opened).toMatchObject({ message: 'Opened {"file":"app.db"} ', properties: { file: 'app.db' } });
   expect(odd).toMatchObject({ message: 'Odd ["a",1]', properties: { meta: ['a', 1] } });
   expect(loop.properties).toEqual({ self: '[Circular]' });
+  expect(loopOfError.properties.error.request).toEqual({ self: '[Circular]' });
 });
 
 test('a fatal record is written at once, with all records before it', async () => {
@@ -112,7 +114,7 @@ test.runIf(existsSync('/dev/full'))(
   },
 );
 
-test('a large log is renamed at the start', async () => {
+test('a large log is renamed, at the start and while the program runs', async () => {
   vi.stubEnv('TAMBERLYN_LOG_DIR', folder);
   vi.stubEnv('TAMBERLYN_LOG_FILE', 'own.log');
   const file = join(folder, 'own.log');
@@ -127,6 +129,49 @@ test('a large log is renamed at the start', async () => {
   const old = statSync(`${file}.old`);
   expect(old.size).toBe(30_000_000);
   expect((old.mode & 0o777).toString(8)).toBe('600');
+
+  truncateSync(file, 25_000_000);
+  logger.info('next day');
+  flushLog();
+  expect(records(file)).toMatchObject([{ message: 'next day' }]);
+  expect(statSync(`${file}.old`).size).toBe(25_000_000);
+});
+
+test('long texts are cut off, except at the lowest level, and an error keeps its stack', async () => {
+  vi.stubEnv('LOG_LEVEL', 'trace');
+  await initLogging({ logsDirectory: folder, processKind: 'browser' });
+  const text = 'The river rose. '.repeat(1000);
+  const scene = { id: 's', content: Array.from({ length: 1000 }, () => ({ text: 'The river rose. ' })) };
+  const request = new Request('http://localhost', { headers: { authorization: `secret ${text}` } });
+  const cause = Object.assign(new Error('disk full'), { params: [text], request });
+  const error = new Error(`Refused: ${text}`, { cause });
+  const lines = {
+    text,
+    'a document': { scene },
+    'a list': [text],
+    'an error': error,
+    'a nested error': { error },
+    'an emoji at the end': { error, text: `a${'😀'.repeat(1000)}` },
+  };
+  for (const [message, metadata] of Object.entries(lines)) logger.info(message, metadata);
+  logger.trace('Sent', { text });
+  flushLog();
+
+  const written = records().slice(1);
+  const sent = written.pop();
+  expect(sent.properties).toEqual({ text });
+  for (const record of written) {
+    expect(JSON.stringify(record).length, record.message).toBeLessThan(10_000);
+    expect(JSON.stringify(record)).not.toMatch(/secret|\\\\ud83d/);
+  }
+  expect(written[0].properties.meta).toMatch(/^The river rose\. .*… \(16000 characters\)$/);
+  expect(written[1].properties.scene.id).toBe('s');
+  for (const record of written.slice(3)) {
+    expect(record.properties.error.stack).toMatch(
+      /^Error: Refused: The river.* characters\)\n +at .*logging\.test\.ts/,
+    );
+    expect(record.properties.error.cause).toMatchObject({ message: 'disk full', stack: cause.stack });
+  }
 });
 
 test('without a log file the console still works', async () => {

@@ -67,8 +67,9 @@ class AppLogger extends LogMethods {
   }
 
   log(level: LogLevel, message: string, metadata?: unknown) {
+    // The lowest level shows what models are sent and answer, so its texts stay whole.
     const write = (text: string, properties: Record<string, unknown>) =>
-      getLogger(this.category)[level](text, properties);
+      getLogger(this.category)[level](text, level === 'trace' ? properties : shortenEntries(properties));
     if (metadata === undefined) write(message, {});
     else if (metadata instanceof Error) write(`${message} {error}`, { error: serializeError(metadata) });
     else if (isPlainObject(metadata))
@@ -192,7 +193,6 @@ function openLogFile(location: LogLocation): LogFile | undefined {
     const name = process.env.TAMBERLYN_LOG_FILE || `tamberlyn-${location.processKind || 'node'}.log`;
     const path = join(directory, name);
     if (existsSync(path)) chmodSync(path, 0o600);
-    rotate(path);
     return logFile(path);
   } catch (error) {
     console.warn('[logger] Failed to initialise file sink; continuing with console sink only.', error);
@@ -205,7 +205,12 @@ const MAX_LOG_BYTES = 20_000_000;
 /** Renames a large log, and replaces the previous old one. */
 function rotate(path: string): void {
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  if (size > MAX_LOG_BYTES) renameSync(path, `${path}.old`);
+  if (size <= MAX_LOG_BYTES) return;
+  try {
+    renameSync(path, `${path}.old`);
+  } catch {
+    // Another program may hold the log, which grows on meanwhile.
+  }
 }
 
 const FLUSH_INTERVAL_MS = 5000;
@@ -225,8 +230,10 @@ function logFile(path: string): LogFile {
     timer = undefined;
     const lines = buffer;
     buffer = '';
+    if (!lines) return;
     try {
-      if (lines) appendFileSync(path, lines, { flush: true, mode: 0o600 });
+      rotate(path);
+      appendFileSync(path, lines, { flush: true, mode: 0o600 });
     } catch (error) {
       console.warn('[logger] Failed to write to the log file.', error);
     }
@@ -237,6 +244,34 @@ function logFile(path: string): LogFile {
     else timer ??= setTimeout(flush, FLUSH_INTERVAL_MS).unref();
   };
   return { path, flush, sink: Object.assign(write, { [Symbol.dispose]: flush }) };
+}
+
+/** The length at which a text or a list in a record is cut off. The log would otherwise fill with the novel. */
+const MAX_VALUE_LENGTH = 500;
+
+const shortenEntries = (values: Record<string, unknown>) =>
+  Object.fromEntries(Object.entries(values).map(([key, value]) => [key, shorten(value)]));
+
+function shorten(value: unknown): unknown {
+  if (isPlainObject(value)) return shortenEntries(value);
+  const text = Array.isArray(value) ? toJson(value) : value;
+  if (typeof text !== 'string') return value;
+  // The lines at the end of an error's stack tell where it happened.
+  const stack = /(\n +at .+)+$/.exec(text)?.[0] ?? '';
+  const length = text.length - stack.length;
+  if (length <= MAX_VALUE_LENGTH) return value;
+  // An emoji has two parts, and the first alone is no character.
+  const beginning = text.slice(0, MAX_VALUE_LENGTH).replace(/[\ud800-\udbff]$/, '');
+  return `${beginning}… (${length} characters)${stack}`;
+}
+
+/** Writes a list as the log file would. Undefined if that is impossible. */
+function toJson(list: unknown[]): string | undefined {
+  try {
+    return JSON.stringify(list);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Converts a value to plain data. A reference to an enclosing object becomes "[Circular]". */
@@ -255,7 +290,8 @@ function serializeError(error: Error, ancestors: unknown[] = []): Record<string,
   if (error.stack) fields.stack = error.stack;
   for (const key of Object.getOwnPropertyNames(error)) {
     const value = (error as unknown as Record<string, unknown>)[key];
-    if (value !== undefined && value !== null && !(key in fields)) fields[key] = value;
+    if (value !== undefined && value !== null && !(key in fields))
+      fields[key] = serializeLogValue(value, [...ancestors, error]);
   }
   if (error.cause instanceof Error) fields.cause = serializeLogValue(error.cause, [...ancestors, error]);
   return fields;
