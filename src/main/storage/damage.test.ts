@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  truncateSync,
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -47,30 +48,40 @@ test('an intact file is not damaged', async () => {
   expect(await isDamaged(intactFile)).toBe(false);
 });
 
-test.each([0.2, 0.5, 0.9])(
-  'the scenes outside a damaged page at %d of the file are rescued',
-  async (fraction) => {
-    const [damaged, rescued] = [join(folder, `${fraction}.db`), join(folder, 'rescued.db')];
-    copyFileSync(intactFile, damaged);
-    const file = openSync(damaged, 'r+');
-    const page = Math.floor((statSync(intactFile).size / 4096) * fraction);
-    writeSync(file, Buffer.alloc(4096, 7), 0, 4096, page * 4096);
-    closeSync(file);
-    const before = readFileSync(damaged);
+/** Cuts a file off within a page, like a copy that was broken off. */
+const cutOff = (path: string, page: number) => truncateSync(path, page * 4096 + 1000);
 
-    expect(await isDamaged(damaged)).toBe(true);
-    rescue(damaged, rescued);
-    expect(readFileSync(damaged).equals(before), 'the damaged file stays as it is').toBe(true);
-    expect(statSync(rescued).mode & 0o077, 'nobody else reads the copy').toBe(0);
-    expect(await isDamaged(rescued)).toBe(false);
-    const copy = new Sqlite(rescued);
-    expect(copy.pragma('integrity_check', { simple: true })).toBe('ok');
-    const scenes = copy.prepare('SELECT id, content FROM scenes').all() as { id: string; content: string }[];
-    expect(scenes.length).toBeGreaterThan(290);
-    for (const { id, content } of scenes) expect(content).toContain(`Scene ${id.slice(1)}.`);
-    copy.close();
-  },
-);
+/** Writes over a page, as a bad sector would. */
+function damagePage(path: string, page: number) {
+  const file = openSync(path, 'r+');
+  writeSync(file, Buffer.alloc(4096, 7), 0, 4096, page * 4096);
+  closeSync(file);
+}
+
+test.each([
+  { damage: 'a damaged page at 20 %', part: 0.2, change: damagePage, least: 290 },
+  { damage: 'a damaged page at 50 %', part: 0.5, change: damagePage, least: 290 },
+  { damage: 'a damaged page at 90 %', part: 0.9, change: damagePage, least: 290 },
+  { damage: 'an end that is cut off at 75 %', part: 0.75, change: cutOff, least: 90 },
+  { damage: 'an end that is cut off at 99 %', part: 0.99, change: cutOff, least: 290 },
+])('all other scenes of a file with $damage are rescued', async ({ part, change, least }) => {
+  const [damaged, rescued] = [join(folder, 'damaged.db'), join(folder, 'rescued.db')];
+  copyFileSync(intactFile, damaged);
+  change(damaged, Math.floor((statSync(intactFile).size / 4096) * part));
+  const before = readFileSync(damaged);
+
+  expect(await isDamaged(damaged)).toBe(true);
+  rescue(damaged, rescued);
+  expect(readFileSync(damaged).equals(before), 'the damaged file stays as it is').toBe(true);
+  expect(statSync(rescued).mode & 0o077, 'nobody else reads the copy').toBe(0);
+  expect(await isDamaged(rescued)).toBe(false);
+  const copy = new Sqlite(rescued);
+  expect(copy.pragma('integrity_check', { simple: true })).toBe('ok');
+  const scenes = copy.prepare('SELECT id, content FROM scenes').all() as { id: string; content: string }[];
+  expect(scenes.length).toBeGreaterThan(least);
+  for (const { id, content } of scenes) expect(content).toContain(`Scene ${id.slice(1)}.`);
+  copy.close();
+});
 
 test('the next start builds the search indexes of a rescued copy again, since they may lack texts', async () => {
   const dataFolder = join(folder, 'searched');

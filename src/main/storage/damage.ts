@@ -34,7 +34,7 @@ export async function isDamaged(path: string): Promise<boolean> {
 }
 
 export const isDamageError = (error: unknown) =>
-  /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '');
+  /^SQLITE_(CORRUPT|NOTADB|IOERR_SHORT_READ)/.test((error as { code?: string }).code ?? '');
 
 interface Part {
   name: string;
@@ -59,12 +59,20 @@ function tablesOf(sqlite: Sqlite.Database): Part[] {
   return tables.filter(({ name }) => !indexes.some((index) => name.startsWith(index)));
 }
 
+/** Opens a file that may have been cut off. SQLite refuses one unless the list of its tables may be changed. */
+function openDamaged(path: string): Sqlite.Database {
+  const sqlite = new Sqlite(path, { readonly: true });
+  sqlite.unsafeMode();
+  sqlite.pragma('writable_schema = ON');
+  return sqlite;
+}
+
 /** Copies everything that is readable in a damaged database to a new one. */
 export function rescue(path: string, target: string): void {
   const unfinished = `${target}-unfinished`;
   rmSync(unfinished, { force: true });
   closeSync(openSync(unfinished, 'w', 0o600));
-  const source = new Sqlite(path, { readonly: true });
+  const source = openDamaged(path);
   const copy = new Sqlite(unfinished);
   try {
     copy.pragma('auto_vacuum = INCREMENTAL');
