@@ -24,10 +24,12 @@ function messageBoxes(text: string, platform: NodeJS.Platform): Command[] {
     const script = "(New-Object -ComObject WScript.Shell).Popup($env:NOTICE, 0, 'Tamberlyn', 48)";
     return [['powershell', ['-NoProfile', '-WindowStyle', 'Hidden', '-Command', script]]];
   }
+  // The window of `xmessage` is as high as the text has lines, and would hide the end of a long one.
+  const lines = text.replace(/(.{70}\S*) /g, '$1\n');
   return [
     ['zenity', ['--warning', '--no-markup', '--title=Tamberlyn', '--width=480', `--text=${text}`]],
     ['kdialog', ['--title', 'Tamberlyn', '--sorry', text]],
-    ['xmessage', ['-center', '-title', 'Tamberlyn', text]],
+    ['xmessage', ['-center', '-title', 'Tamberlyn', lines]],
   ];
 }
 

@@ -33,6 +33,14 @@ export function describeDatabaseError(error: unknown): string | undefined {
   return messages.find(([codes]) => codes.test(code))?.[1];
 }
 
+/** Tells why all windows have closed, and what has become of the text. */
+export function describeLostBrowser(hasLostText: boolean): string {
+  const text = hasLostText
+    ? 'Some of what you typed last could not be saved.'
+    : 'Your text is saved; only what was written in the last moment may be missing.';
+  return `The browser that draws the windows of Tamberlyn has ended unexpectedly. ${text} You can start Tamberlyn again.`;
+}
+
 /** Describes why the program could not start. */
 export function describeStartError(error: unknown): string {
   const { code, message } = error as { code?: string; message?: string };

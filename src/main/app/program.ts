@@ -52,8 +52,10 @@ export class Program {
   readonly dataFolder: string;
   readonly ended: Promise<void>;
   isQuitting = false;
-  /** Whether the program ends because the browser has crashed. */
+  /** Whether the program ends because the browser has died, and not because the writer or the system asked for it. */
   hasLostBrowser = false;
+  /** Whether something that was typed last could not be saved. */
+  hasLostText = false;
 
   constructor({ dataFolder, pageFolder, quitOn = [], browser, cleanupTasks }: RunOptions) {
     this.dataFolder = dataFolder;
@@ -117,7 +119,10 @@ export class Program {
     writeFilledMarker(this.dataFolder);
     if (this.isQuitting) return;
     const unsentRequests = new UnsentRequests(this.router);
-    this.cleanupTasks.push(unsentRequests.saveAll);
+    this.cleanupTasks.push(async () => {
+      await unsentRequests.saveAll();
+      this.hasLostText = unsentRequests.hasLostText;
+    });
     serveFloaterOverlay(this.router, new FloaterOverlay(this.windows), this.windows);
     const updates = this.buildUpdates();
     serveUpdates(this.router, updates);
@@ -174,7 +179,10 @@ export class Program {
     });
     this.cleanupTasks.push(() => desktop.closeWindows());
     desktop.onEnded(({ exitCode }) => {
-      this.hasLostBrowser = !this.isQuitting && exitCode !== 0;
+      const { closeRequestInFlight, allowWindowClose } = this.windows.closing.getState();
+      // A browser that the system or the writer ends has the exit code 0.
+      const isAskedFor = this.isQuitting || closeRequestInFlight || allowWindowClose || exitCode === 0;
+      this.hasLostBrowser = !isAskedFor;
       if (!this.isQuitting && desktop.windows.length > 0)
         log.error('Child process terminated unexpectedly.', { type: 'browser', reason: 'ended', exitCode });
       // The desktop removes its windows right after this event. `quit` would ask their pages otherwise.

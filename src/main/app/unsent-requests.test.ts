@@ -3,6 +3,7 @@ import type { Page } from '#host';
 import type { Member } from '#shared/channels/define';
 import { loreEntries, notes, scenes } from '#shared/channels/index';
 import { unsentRequests } from '#shared/channels/unsent-requests';
+import { GoneError } from '#shared/errors';
 import { Signal } from '#shared/signal';
 import { Router } from './router';
 import { UnsentRequests } from './unsent-requests';
@@ -31,6 +32,26 @@ test('the program ends only when the last words of a closed page are saved, even
   gone.emit();
   await saveAll();
   expect(saved).toEqual(['Typed last']);
+});
+
+test.each([
+  ['is lost if it cannot be saved', new Error('There is no room left on the disk.'), true],
+  [
+    'is not missed if its note was deleted',
+    new GoneError('What this belongs to was deleted meanwhile.'),
+    false,
+  ],
+])('what was typed last on a closed page %s', async (_, refusal, isLost) => {
+  const router = new Router();
+  router.answer(notes.update, () => {
+    throw refusal;
+  });
+  const requests = new UnsentRequests(router);
+  const page = { onGone: () => () => {} } as unknown as Page;
+  const request = { channel: notes.update.channel, payload: { id: 'note', data: { name: 'Typed last' } } };
+  router.handleMessage(unsentRequests.keep.channel, { key: 'name', ...request }, page);
+  await requests.saveAll();
+  expect(requests.hasLostText).toBe(isLost);
 });
 
 const hiddenSection = { type: 'collapsible', attrs: { hideFromAi: true } };

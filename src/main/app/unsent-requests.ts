@@ -27,6 +27,8 @@ export class UnsentRequests {
   private readonly texts = new WeakMap<Page, Map<string, unknown>>();
   private readonly answers = new Map<string, (isSaved: boolean) => void>();
   private saves: Promise<unknown> = Promise.resolve();
+  /** Whether a text could not be saved after its page had gone. What was typed in a deleted record does not count. */
+  hasLostText = false;
 
   constructor(private readonly router: Router) {
     // A page that has loaded again can no longer send what it had to save before.
@@ -103,8 +105,10 @@ export class UnsentRequests {
     try {
       await this.router.handleRequest(channel, payload, page);
     } catch (error) {
-      if (isGone(error) || !retries)
+      if (isGone(error) || !retries) {
+        this.hasLostText ||= !isGone(error);
         return log.error(`What was typed last could not be saved: ${channel}`, error);
+      }
       // This text continues one that was refused too. Without a known text it is stored whole instead of merged.
       const edit = payload.data?.edit;
       if (edit?.isAhead) edit.known = undefined;
