@@ -54,11 +54,8 @@ export async function measureTyping(
   }
 }
 
-/**
- * Measures the time for which the page holds when a chat brings the paragraphs of a scene into another order. The bare editor
- * only draws the new text.
- */
-export async function measureMoving(words: number): Promise<Record<'editor' | 'bare', number>> {
+/** Measures the time for which the page holds when the whole text of a scene changes at once. */
+async function measureChange(words: number, change: () => void, changeBare: () => void) {
   const { page, stop } = await openPage(join(import.meta.dirname, '../test/editor'));
   try {
     const session = await page.createCDPSession();
@@ -70,7 +67,7 @@ export async function measureMoving(words: number): Promise<Record<'editor' | 'b
         await page.evaluate(putCaretInTheMiddle, side);
         await settle(page);
         const before = await busyTime(session);
-        await page.evaluate(side === 'editor' ? moveParagraphs : moveParagraphsBare);
+        await page.evaluate(side === 'editor' ? change : changeBare);
         await settle(page);
         costs[side].push((await busyTime(session)) - before);
       }
@@ -78,6 +75,24 @@ export async function measureMoving(words: number): Promise<Record<'editor' | 'b
   } finally {
     await stop();
   }
+}
+
+/** A chat brings the paragraphs of a scene into another order. The bare editor only draws the new text. */
+export const measureMoving = (words: number) => measureChange(words, moveParagraphs, moveParagraphsBare);
+
+/** A novel of 4,000 paragraphs is pasted, and the paste is undone. The bare editor puts the old text back. */
+export const measurePasting = () => measureChange(1_000, pasteNovel, pasteNovelBare);
+
+function pasteNovel() {
+  const editor = workbench.cards[0]!.editor!;
+  editor.view.pasteHTML('<p>The river rose and fell, and nobody slept.</p>'.repeat(4_000));
+  editor.commands.undo();
+}
+
+function pasteNovelBare() {
+  const { doc } = bareView.state;
+  bareView.pasteHTML('<p>The river rose and fell, and nobody slept.</p>'.repeat(4_000));
+  bareView.dispatch(bareView.state.tr.replaceWith(0, bareView.state.doc.content.size, doc.content));
 }
 
 function moveParagraphs() {

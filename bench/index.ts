@@ -1,5 +1,5 @@
 import { measureCreation } from './creation.bench';
-import { measureMoving, measureTyping } from './editor.bench';
+import { measureMoving, measurePasting, measureTyping } from './editor.bench';
 import { measureManuscript } from './manuscript.bench';
 import { type Measurement, printMeasurements } from './measurements';
 import { measurePast } from './past.bench';
@@ -14,6 +14,7 @@ async function measureEditor(): Promise<Measurement[]> {
   const { editor, beside, bare, bareBeside } = await measureTyping(5_000);
   const book = await measureTyping(80_000, ['editor', 'bare']);
   const moving = await measureMoving(8_000);
+  const pasting = await measurePasting();
   return [
     { name: 'one key in a scene of 5,000 words', takes: editor, floor: bare, limit: 1.5 },
     { name: 'one key while a model writes in the same scene', takes: beside, floor: bareBeside, limit: 1.5 },
@@ -23,6 +24,12 @@ async function measureEditor(): Promise<Measurement[]> {
       takes: moving.editor,
       floor: moving.bare,
       limit: 6,
+    },
+    {
+      name: 'paste a novel of 4,000 paragraphs, and undo that',
+      takes: pasting.editor,
+      floor: pasting.bare,
+      limit: 3,
     },
   ];
 }

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core';
-import type { Node } from '@tiptap/pm/model';
+import { Fragment, type Node, Slice } from '@tiptap/pm/model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state';
+import type { EditorView } from '@tiptap/pm/view';
 import { generateId } from './generate-id';
 import type { DocumentRange } from './transactions';
 
@@ -77,6 +78,35 @@ function assignBlockIds({
     else transaction.setNodeAttribute(position, attributeName, freshId(generateID, usedIds));
   });
   return transaction.docChanged ? transaction.setMeta(idTransaction, true) : undefined;
+}
+
+/**
+ * Gives ids to pasted blocks before they are inserted, because an id that is given later is a change of its own, and a novel has
+ * thousands of blocks. Those that have one keep it, unless a block that stays in the text has the same.
+ */
+function withBlockIds(
+  { content, openStart, openEnd }: Slice,
+  { state: { doc, selection }, dragging }: EditorView,
+  { attributeName, targetTypes, generateID }: Omit<Assignment, 'state'>,
+): Slice {
+  const usedIds = new Set<string>();
+  doc.descendants((node, position) => {
+    const isReplaced = position >= selection.from && position < selection.to;
+    if (!isReplaced && !dragging?.move) usedIds.add(node.attrs[attributeName]);
+    return !node.isTextblock;
+  });
+  const identify = (blocks: Fragment): Fragment =>
+    Fragment.from(
+      blocks.content.map((block) => {
+        if (block.isInline) return block;
+        const { type, attrs, marks } = block;
+        const inner = block.isTextblock ? block.content : identify(block.content);
+        const id = attrs[attributeName];
+        if (!targetTypes.includes(type.name) || (isText(id) && !usedIds.has(id))) return block.copy(inner);
+        return type.create({ ...attrs, [attributeName]: freshId(generateID, usedIds) }, inner, marks);
+      }),
+    );
+  return new Slice(identify(content), openStart, openEnd);
 }
 
 /** Gives ids to the new blocks in the changed range. */
@@ -170,6 +200,7 @@ export const UniqueID = Extension.create<BlockIdOptions, BlockIdStorage>({
     return [
       new Plugin({
         key: new PluginKey('uniqueID'),
+        props: { transformPasted: (slice, view) => withBlockIds(slice, view, settings) },
         appendTransaction(transactions, oldState, newState) {
           if (transactions.some((transaction) => transaction.getMeta(idTransaction))) return null;
           if (!transactions.some((transaction) => transaction.docChanged)) return null;

@@ -598,6 +598,17 @@ describe('block ids', () => {
     expect(await changes()).toBe(3);
   });
 
+  test('stay in the text when a copy is pasted above it, and come with one that takes its place', async () => {
+    await open({ value: doc(paragraph('One', 'one'), paragraph('Two', 'two')) });
+    const copy = '<p>Zero</p><p data-id="two">Two</p><p>More </p>';
+    await withEditor((editor) => editor.commands.setTextSelection(1));
+    await paste(copy);
+    expect(await ids()).toEqual(['one', expect.not.stringMatching('two'), expect.any(String), 'two']);
+    await press('Control+a');
+    await paste(copy);
+    expect((await ids())[1]).toBe('two');
+  });
+
   test('stay with the words when Enter moves them down', async () => {
     const item = block('listItem', { id: 'item' }, paragraph('in a list', 'listed'));
     await open({
