@@ -56,6 +56,7 @@ export function paragraph(content: DocumentNode[]): DocumentNode {
 export const inOneLine = (text: string) =>
   text.replace(/\s+/g, (blank) => (blank.includes('\n') ? ' ' : blank));
 
+/** Writes all line ends in one way. Word processors copy a line break as a vertical tab, and a page break as a form feed. */
 export function normalizeLineBreaks(text: string): string {
-  return text.replace(/\r\n?/g, '\n');
+  return text.replace(/\r\n?|[\v\f\u2028\u2029]/g, '\n');
 }

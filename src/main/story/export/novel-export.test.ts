@@ -186,6 +186,19 @@ describe('exporting a novel', () => {
     expect(xml).toContain('w:ascii="Roboto Serif"');
   });
 
+  it.each([
+    ['docx', /It rained\.<\/w:t>.{0,300}<w:br\/><w:t xml:space="preserve">Dawn came\.<\/w:t>/],
+    ['html', /<p>It rained\.<br \/>Dawn came\.<\/p>/],
+  ] as const)(
+    'begins a new line in %s where a word processor has put a vertical tab',
+    async (format, line) => {
+      const content = { type: 'doc' as const, content: [paragraph(text('It rained.\vDawn came.'))] };
+      db.update(scenesTable).set({ content }).run();
+      const file = (await prepare({ sceneIds: ['s1'], format })).content;
+      expect(typeof file === 'string' ? file : readEntry(file, 'word/document.xml')).toMatch(line);
+    },
+  );
+
   it('refuses a missing novel, an empty selection and an unknown format', async () => {
     expect(() => prepare({ format: 'pdf' as 'docx' })).toThrow('Invalid option');
     await expect(prepare({ novelId: 'x' })).rejects.toThrow('Novel not found.');

@@ -1,5 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { childNodes, type DocumentNode, docToPlainText, withWrittenDividers } from '#shared/documents/index';
+import { normalizeLineBreaks } from '#shared/documents/plain-text';
 import { type ExportFormat, exportFormats } from '#shared/records/export';
 import type { StructureMode } from '#shared/records/novels';
 import type { NovelFormatSettings } from '#shared/records/preferences';
@@ -122,10 +123,8 @@ export class NovelExportService {
       .where(eq(scenesTable.id, sceneId))
       .get();
     const text = withWrittenDividers(scene?.content, DIVIDER);
-    return docToPlainText(text && withoutLastBreaks(text), {
-      excludeNodeTypes: ['beat'],
-      includedSectionColors,
-    })
+    const options = { excludeNodeTypes: ['beat'], includedSectionColors };
+    return normalizeLineBreaks(docToPlainText(text && withoutLastBreaks(text), options))
       .split(/\n{2,}/)
       .map((paragraph) => paragraph.trim())
       .filter(Boolean)
