@@ -1338,6 +1338,21 @@ Ann`;
       'He left.|It rained.||Dawn came.|She rows.',
     ],
     ['the lines of an e-mail are broken', letter, `${letter.replace(/\n+/g, '|')} rows.`],
+    [
+      'a song stands among them',
+      'He sang.\n\nRow, row,\nrow your boat,\ngently down,\ndown the stream.\n\nIt rained.\n\n\nDawn came.\n\nShe',
+      'He sang.|Row, row,|row your boat,|gently down,|down the stream.|It rained.||Dawn came.|She rows.',
+    ],
+    [
+      'titles stand above lines',
+      'The Weir\n\nby Ada\n\nOne\n\nHe left.\nIt rained.\n\nDawn came.\nShe',
+      'The Weir||by Ada||One||He left.|It rained.||Dawn came.|She rows.',
+    ],
+    [
+      'a word processor ends lines in its own way',
+      'He left.\vIt rained.\fShe',
+      'He left.|It rained.|She rows.',
+    ],
     ['blank lines surround it', '\n\nHe left.\n\n', '|He left.| rows.'],
   ])('that is plain keeps its empty paragraphs: %s', async (_, source, expected) => {
     await open({ value: doc(paragraph(' rows.')) });
