@@ -37,8 +37,8 @@ export function pastedParagraphs(pasted: string, position: ResolvedPos): Slice {
  * Whether most paragraphs are followed by a blank line, as in an e-mail, where a single one is no break. Otherwise each line is a
  * paragraph, and several of them stand between two blank lines, as those of a letter or a song do in any text.
  */
-function hasSpacedParagraphs(text: string): boolean {
-  const blocks = text.split(/\n{2,}/);
+export function hasSpacedParagraphs(text: string): boolean {
+  const blocks = text.trim().split(/\n{2,}/);
   // A long line that goes on in small letters was broken by an e-mail program, and does not end a paragraph.
   const haveLines = blocks.map((block) => block.includes('\n') && !/.{50}\n\p{Ll}/u.test(block));
   // A title or a divider above several lines belongs to them.

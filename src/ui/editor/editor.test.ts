@@ -1285,6 +1285,22 @@ Ann`;
       '<p>She said <em>nothing</em>.</p><ol><li><p>one</p></li><li><p>two</p></li></ol>',
     ],
     [
+      'an e-mail whose lines are paragraphs',
+      `<div dir="ltr">She waited.<div>It rained.</div><div><br></div><div>Dawn came.</div>\n<div>He rowed.<br></div></div>`,
+      '<p>She waited.</p><p>It rained.</p><p></p><p>Dawn came.</p><p>He rowed.</p>',
+    ],
+    [
+      'an e-mail with an empty line after each paragraph, and two between scenes',
+      `<meta charset='utf-8'><span style="color: black">She waited.</span><div><br></div><div>It rained.</div><div><br></div><div><br>
+       </div><div>Dawn came.</div><div><br></div><div>He rowed.</div>`,
+      '<p>She waited.</p><p>It rained.</p><p></p><p>Dawn came.</p><p>He rowed.</p>',
+    ],
+    [
+      'a page with line breaks',
+      `<i>She waited.<br>\n<br>\nIt rained.</i><br><br><br>Row, row,<br>row your boat.<br>`,
+      '<p><em>She waited.</em></p><p><em>It rained.</em></p><p></p><p>Row, row,<br>row your boat.</p>',
+    ],
+    [
       'LibreOffice',
       `<html><head><style>p { line-height: 115% }</style></head><body lang="en-US"><p align="justify">She said
        <i>nothing</i>.</p>\n<p align="center" style="margin-bottom: 0in">* * *</p><p align="justify">It rained.</p></body></html>`,

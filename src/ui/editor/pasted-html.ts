@@ -1,8 +1,13 @@
+import { DOMParser as BlockParser } from '@tiptap/pm/model';
+import { PastedTextParser } from './pasted-paragraphs';
 import { pluginExtension } from './plugin-extension';
 
 /** Cleans HTML from word processors and web pages: lists stay lists, and styles and scripts go away. */
-export const PastedHtml = pluginExtension('pastedHtml', () => ({
-  props: { transformPastedHTML: cleanPastedHtml },
+export const PastedHtml = pluginExtension('pastedHtml', ({ schema }) => ({
+  props: {
+    transformPastedHTML: cleanPastedHtml,
+    clipboardParser: new PastedTextParser(schema, BlockParser.fromSchema(schema).rules),
+  },
 }));
 
 /** The limit for quotes in quotes, lists in lists and sections in sections. Deeper ones are unwrapped. */
