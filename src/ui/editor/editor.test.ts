@@ -1285,6 +1285,14 @@ Ann`;
       '<p>She said <em>nothing</em>.</p><ol><li><p>one</p></li><li><p>two</p></li></ol>',
     ],
     [
+      'a novel in a word processor',
+      `<html><body lang=EN-GB>\r\n<!--StartFragment-->\r\n<p class=MsoNormal align=center style='text-align:center'><span>Chapter
+       One<o:p></o:p></span></p>\r\n\r\n<p class=MsoNormal style='text-align:justify'><span>She waited.<o:p></o:p></span></p>
+       <p class=MsoNormal align=right style='text-align:right'><span>Ann<o:p></o:p></span></p><!--EndFragment--></body></html>`,
+      '<p style="text-align: center;">Chapter One</p><p>She waited.</p><p style="text-align: right;">Ann</p>',
+    ],
+    ['a lone divider', '<p align="center">* * *</p>', '<p style="text-align: center;">* * *</p>'],
+    [
       'an e-mail whose lines are paragraphs',
       `<div dir="ltr">She waited.<div>It rained.</div><div><br></div><div>Dawn came.</div>\n<div>He rowed.<br></div></div>`,
       '<p>She waited.</p><p>It rained.</p><p></p><p>Dawn came.</p><p>He rowed.</p>',

@@ -1,4 +1,5 @@
-import { DOMParser as BlockParser } from '@tiptap/pm/model';
+import { DOMParser as BlockParser, type Slice } from '@tiptap/pm/model';
+import type { EditorView } from '@tiptap/pm/view';
 import { PastedTextParser } from './pasted-paragraphs';
 import { pluginExtension } from './plugin-extension';
 
@@ -7,8 +8,25 @@ export const PastedHtml = pluginExtension('pastedHtml', ({ schema }) => ({
   props: {
     transformPastedHTML: cleanPastedHtml,
     clipboardParser: new PastedTextParser(schema, BlockParser.fromSchema(schema).rules),
+    handlePaste: (view, _, slice) => pasteAligned(view, slice),
   },
 }));
+
+/**
+ * Pastes a text whose first line is centred or at the right, and gets a paragraph for itself. Without this, its words would be
+ * aligned like the line in which the caret was, even if that was empty.
+ */
+function pasteAligned(view: EditorView, slice: Slice): boolean {
+  const { tr, selection } = view.state;
+  const line = slice.content.firstChild;
+  if (!line?.attrs.textAlign || !selection.$from.parent.isTextblock) return false;
+  const place = selection.$from.before();
+  tr.replaceSelection(slice);
+  if (tr.doc.nodeAt(place)?.textContent !== line.textContent) return false;
+  tr.setNodeAttribute(place, 'textAlign', line.attrs.textAlign);
+  view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
+  return true;
+}
 
 /** The limit for quotes in quotes, lists in lists and sections in sections. Deeper ones are unwrapped. */
 const MAX_DEPTH = 20;
@@ -28,9 +46,10 @@ function cleanPastedHtml(html: string): string {
   if (html.includes('data-pm-slice')) return tooDeep.length ? body.innerHTML : html;
   for (const leftover of body.querySelectorAll(leftovers)) leftover.remove();
   for (const element of body.querySelectorAll('[id]')) element.removeAttribute('id');
-  // LibreOffice writes the alignment as an attribute. Whether prose is justified is a setting of the novel.
-  for (const line of body.querySelectorAll<HTMLElement>('[align=center], [align=right]')) {
-    line.style.textAlign ||= line.getAttribute('align')!;
+  // Some programs write the alignment as an attribute. Whether prose is justified is a setting of the novel.
+  for (const { style, align } of body.querySelectorAll<HTMLDivElement>('[align], [style*=text-align]')) {
+    style.textAlign ||= align;
+    if (!['center', 'right'].includes(style.textAlign)) style.textAlign = '';
   }
   listsFromParagraphs(body);
   for (const paragraph of body.querySelectorAll('p')) {
