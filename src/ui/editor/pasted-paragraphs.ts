@@ -11,19 +11,20 @@ export class PastedTextParser extends DOMParser {
     if (options.preserveWhitespace) return super.parseSlice(source, options);
     // The editor's other options would leave out the line break of an empty line.
     const { content } = super.parseSlice(source, { context: options.context });
-    // A `<p>` has a distance to the next one already.
-    return new Slice(this.divide(content, source.querySelector('p') !== null), 0, 0);
+    // A `<p>` has a distance to the next one already. A mail may have one in its signature.
+    const hasDistances = source.querySelectorAll('p').length >= content.childCount / 2;
+    return new Slice(this.divide(content, hasDistances), 0, 0);
   }
 
   /** Ends a paragraph at each empty line. Only those that do more than that stay, as in plain text. */
-  private divide({ content }: Fragment, hasParagraphs: boolean): Fragment {
+  private divide({ content }: Fragment, hasDistances: boolean): Fragment {
     const newParagraph = (words: Node[] = []) => this.schema.node('paragraph', null, words);
     const blocks = wrapRuns(content, ({ isInline }) => isInline, newParagraph);
     const lines = blocks.flatMap((block) => {
       if (block.isTextblock) return paragraphsIn(block);
-      return block.type.createAndFill(block.attrs, this.divide(block.content, hasParagraphs)) ?? block;
+      return block.type.createAndFill(block.attrs, this.divide(block.content, hasDistances)) ?? block;
     });
-    const isSpaced = hasParagraphs || hasSpacedParagraphs(lines.map((line) => line?.textContent).join('\n'));
+    const isSpaced = hasDistances || hasSpacedParagraphs(lines.map((line) => line?.textContent).join('\n'));
     const text = lines.slice(lines.findIndex(Boolean), lines.findLastIndex(Boolean) + 1);
     let emptyLines = 0;
     return Fragment.from(

@@ -1,3 +1,4 @@
+import { normalizeLineBreaks } from '#shared/documents/plain-text';
 import type { NovelFormatSettings } from '#shared/records/preferences';
 import { inSlices } from '../../storage/slices';
 import type { ExportBlock } from './blocks';
@@ -63,7 +64,9 @@ function paragraph({ kind, text }: ExportBlock, typography: Typography): string 
   const run =
     `<w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}" w:cs="${font}" w:eastAsia="${font}"/>` +
     `${look?.style ? `<w:${look.style}/>` : ''}<w:sz w:val="${size}"/><w:szCs w:val="${size}"/></w:rPr>`;
-  const lines = (kind === 'divider' ? '* * *' : text).split('\n').map((line) => escapeXml(line));
+  const lines = normalizeLineBreaks(kind === 'divider' ? '* * *' : text)
+    .split('\n')
+    .map(escapeXml);
   return (
     `<w:p><w:pPr>${spacing}<w:jc w:val="${look?.align ?? typography.textAlign}"/></w:pPr>` +
     `${lines

@@ -186,18 +186,20 @@ describe('exporting a novel', () => {
     expect(xml).toContain('w:ascii="Roboto Serif"');
   });
 
-  it.each([
-    ['docx', /It rained\.<\/w:t>.{0,300}<w:br\/><w:t xml:space="preserve">Dawn came\.<\/w:t>/],
-    ['html', /<p>It rained\.<br \/>Dawn came\.<\/p>/],
-  ] as const)(
-    'begins a new line in %s where a word processor has put a vertical tab',
-    async (format, line) => {
-      const content = { type: 'doc' as const, content: [paragraph(text('It rained.\vDawn came.'))] };
-      db.update(scenesTable).set({ content }).run();
-      const file = (await prepare({ sceneIds: ['s1'], format })).content;
-      expect(typeof file === 'string' ? file : readEntry(file, 'word/document.xml')).toMatch(line);
-    },
-  );
+  it('keeps words apart that a word processor has put on two lines', async () => {
+    const content = { type: 'doc' as const, content: [paragraph(text('It rained.\vDawn came.'))] };
+    db.update(scenesTable).set({ content }).run();
+    db.update(chaptersTable).set({ title: 'Low\vWater' }).run();
+    const file = (await prepare({ sceneIds: ['s1'], format: 'docx' })).content;
+    const lines = readEntry(file as Buffer, 'word/document.xml').split('<w:br/>');
+    expect(lines.map((line) => line.replace(/<[^>]+>/g, ''))).toEqual([
+      expect.stringMatching(/Chapter 1: Low$/),
+      'WaterIt rained.',
+      'Dawn came.',
+    ]);
+    const page = await prepare({ sceneIds: ['s1'], format: 'html' });
+    expect(page.content).toContain('<p>It rained.<br />Dawn came.</p>');
+  });
 
   it('refuses a missing novel, an empty selection and an unknown format', async () => {
     expect(() => prepare({ format: 'pdf' as 'docx' })).toThrow('Invalid option');
