@@ -1411,6 +1411,17 @@ Ann`;
   });
 
   test.each([
+    ['The End', '<p style="text-align: center;">The End</p>'],
+    ['End', '<p>End</p>'],
+  ])('has the alignment of a copied line, but not of words within it: %s', async (words, expected) => {
+    const line = block('paragraph', { textAlign: 'center' }, text('The End'));
+    await open({ value: doc(line, paragraph()) });
+    await withEditor(({ commands }, from) => commands.setTextSelection({ from, to: 8 }), 8 - words.length);
+    await press('Control+c', 'ArrowDown', 'Control+v');
+    expect(await html()).toBe(`<p style="text-align: center;">The End</p>${expected}`);
+  });
+
+  test.each([
     ['blockquote', '<blockquote>', '</blockquote>'],
     ['bullet', '<ul><li>', '</li></ul>'],
     ['number', '<ol><li>', '</li></ol>'],

@@ -1,4 +1,5 @@
-import { DOMParser as BlockParser, type Slice } from '@tiptap/pm/model';
+import { DOMParser as BlockParser, Fragment, Slice } from '@tiptap/pm/model';
+import type { Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { PastedTextParser } from './pasted-paragraphs';
 import { pluginExtension } from './plugin-extension';
@@ -9,6 +10,7 @@ export const PastedHtml = pluginExtension('pastedHtml', ({ schema }) => ({
     transformPastedHTML: cleanPastedHtml,
     clipboardParser: new PastedTextParser(schema, BlockParser.fromSchema(schema).rules),
     handlePaste: (view, _, slice) => pasteAligned(view, slice),
+    transformCopied: (slice, { state }) => withoutAlignment(slice, state.selection),
   },
 }));
 
@@ -26,6 +28,16 @@ function pasteAligned(view: EditorView, slice: Slice): boolean {
   tr.setNodeAttribute(place, 'textAlign', line.attrs.textAlign);
   view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
   return true;
+}
+
+/** Copies words from within a line without its alignment, because they would bring it along to an empty line. */
+function withoutAlignment(slice: Slice, { $from }: Selection): Slice {
+  const { content, openStart, openEnd } = slice;
+  const line = content.firstChild;
+  const isWithin = openStart > 0 && content.childCount === 1 && content.size < $from.parent.nodeSize;
+  if (!isWithin || line?.type.name !== 'paragraph') return slice;
+  const words = line.type.create({ ...line.attrs, textAlign: null }, line.content);
+  return new Slice(Fragment.from(words), openStart, openEnd);
 }
 
 /** The limit for quotes in quotes, lists in lists and sections in sections. Deeper ones are unwrapped. */
