@@ -34,16 +34,18 @@ export function pastedParagraphs(pasted: string, position: ResolvedPos): Slice {
 }
 
 /**
- * Whether most paragraphs are followed by a blank line, as in an e-mail, where a single one is no break. Otherwise each line is a
- * paragraph, and several of them stand between two blank lines, as those of a letter or a song do in any text.
+ * Whether a blank line follows each paragraph, as in an e-mail, where a single one is no break. In other texts each line is a
+ * paragraph, and many stand between two blank lines. A letter or a song has such lines in any text, and so most blocks decide.
  */
 export function hasSpacedParagraphs(text: string): boolean {
   const blocks = text.trim().split(/\n{2,}/);
-  // A long line that goes on in small letters was broken by an e-mail program, and does not end a paragraph.
-  const haveLines = blocks.map((block) => block.includes('\n') && !/.{50}\n\p{Ll}/u.test(block));
-  // A title or a divider above several lines belongs to them.
-  const isTitle = (block: string, index: number) =>
-    haveLines[index + 1] && !/\p{L}\P{L}*\p{P}\s*$/u.test(block);
-  const paragraphs = blocks.filter((block, index) => !haveLines[index] && !isTitle(block, index));
-  return paragraphs.length > haveLines.filter(Boolean).length;
+  const lineEnds = blocks.map((block) => {
+    // The long lines of one paragraph, broken by an e-mail program, go on in small letters.
+    const isParagraph = /^(.{50,}\n)+.*$/.test(block) && /\n\p{Ll}/u.test(block);
+    return isParagraph ? 0 : block.split('\n').length - 1;
+  });
+  // A title ends without a full stop, and stands alone in any text too.
+  const paragraphs = blocks.filter((block, index) => !lineEnds[index] && /\p{P}\s*$/u.test(block));
+  const sum = lineEnds.reduce((total, count) => total + count, 0);
+  return blocks.length - 1 > sum || paragraphs.length > lineEnds.filter(Boolean).length;
 }

@@ -609,6 +609,14 @@ describe('block ids', () => {
     expect((await ids())[1]).toBe('two');
   });
 
+  test('tell that copied lines of a quote belong to it', async () => {
+    const lines = [paragraph('One'), paragraph('Two'), paragraph()];
+    await open({ value: doc(block('blockquote', { id: 'quote' }, ...lines)) });
+    await withEditor((editor) => editor.commands.setTextSelection({ from: 2, to: 10 }));
+    await press('Control+c', 'ArrowRight', 'ArrowRight', 'Control+v');
+    expect(await html()).toBe('<blockquote><p>One</p><p>Two</p><p>One</p><p>Two</p></blockquote>');
+  });
+
   test('stay with the words when Enter moves them down', async () => {
     const item = block('listItem', { id: 'item' }, paragraph('in a list', 'listed'));
     await open({
@@ -1309,6 +1317,16 @@ Ann`;
       '<p><em>She waited.</em></p><p><em>It rained.</em></p><p></p><p>Row, row,<br>row your boat.</p>',
     ],
     [
+      'a page whose paragraphs are lines',
+      '<p>She waited.<br>It rained.<br>Dawn came.<br><br>He rowed.<br>Nobody slept.<br>Boats came.</p>',
+      '<p>She waited.<br>It rained.<br>Dawn came.</p><p></p><p>He rowed.<br>Nobody slept.<br>Boats came.</p>',
+    ],
+    [
+      'a word processor with a new page',
+      `<p class=MsoNormal>She waited.</p>\n<span><br clear=all style='page-break-before:always'></span>\n<p>It rained.</p>`,
+      '<p>She waited.</p><p></p><p>It rained.</p>',
+    ],
+    [
       'LibreOffice',
       `<html><head><style>p { line-height: 115% }</style></head><body lang="en-US"><p align="justify">She said
        <i>nothing</i>.</p>\n<p align="center" style="margin-bottom: 0in">* * *</p><p align="justify">It rained.</p></body></html>`,
@@ -1368,9 +1386,14 @@ Ann`;
       'He sang.|Row, row,|row your boat,|gently down,|down the stream.|It rained.||Dawn came.|She rows.',
     ],
     [
+      'couplets stand among them',
+      'He sang:\n\nRow, row,\nrow your boat,\n\ngently down\nthe stream.\n\nShe',
+      'He sang:|Row, row,|row your boat,|gently down|the stream.|She rows.',
+    ],
+    [
       'titles stand above lines',
-      'The Weir\n\nby Ada\n\nOne\n\nHe left.\nIt rained.\n\nDawn came.\nShe',
-      'The Weir||by Ada||One||He left.|It rained.||Dawn came.|She rows.',
+      'The Weir\n\nby Ada\n\nOne\n\nHe left.\nIt rained.\nHe slept.\n\nDawn came.\nBoats came.\nShe',
+      'The Weir||by Ada||One||He left.|It rained.|He slept.||Dawn came.|Boats came.|She rows.',
     ],
     [
       'a word processor ends lines in its own way',

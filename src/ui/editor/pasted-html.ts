@@ -68,7 +68,7 @@ function cleanPastedHtml(html: string): string {
     if (!paragraph.textContent?.trim()) paragraph.replaceChildren();
   }
   linesFromTableRows(body);
-  for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p)')) {
+  for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p), br[style*=page-break]')) {
     lineBreak.replaceWith(document.createElement('p'));
   }
   return body.querySelector(notInLine) ? body.innerHTML : asCopiedWords(body.innerHTML);

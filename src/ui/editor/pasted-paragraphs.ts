@@ -1,5 +1,6 @@
 import { DOMParser, Fragment, type Node, type ParseOptions, Slice } from '@tiptap/pm/model';
 import { wrapRuns } from '#shared/documents/document';
+import { blockText } from './block-actions';
 import { hasSpacedParagraphs } from './clipboard-text';
 
 /**
@@ -11,20 +12,20 @@ export class PastedTextParser extends DOMParser {
     if (options.preserveWhitespace) return super.parseSlice(source, options);
     // The editor's other options would leave out the line break of an empty line.
     const { content } = super.parseSlice(source, { context: options.context });
-    // A `<p>` has a distance to the next one already. A mail may have one in its signature.
+    // A `<p>` has a distance to the next one. A mail without distances may have one in its signature.
     const hasDistances = source.querySelectorAll('p').length >= content.childCount / 2;
-    return new Slice(this.divide(content, hasDistances), 0, 0);
+    return new Slice(this.divide(content, hasDistances ? '\n\n' : '\n'), 0, 0);
   }
 
   /** Ends a paragraph at each empty line. Only those that do more than that stay, as in plain text. */
-  private divide({ content }: Fragment, hasDistances: boolean): Fragment {
+  private divide({ content }: Fragment, distance: string): Fragment {
     const newParagraph = (words: Node[] = []) => this.schema.node('paragraph', null, words);
     const blocks = wrapRuns(content, ({ isInline }) => isInline, newParagraph);
+    const isSpaced = hasSpacedParagraphs(blocks.map((block) => blockText(block).trim()).join(distance));
     const lines = blocks.flatMap((block) => {
       if (block.isTextblock) return paragraphsIn(block);
-      return block.type.createAndFill(block.attrs, this.divide(block.content, hasDistances)) ?? block;
+      return block.type.createAndFill(block.attrs, this.divide(block.content, distance)) ?? block;
     });
-    const isSpaced = hasDistances || hasSpacedParagraphs(lines.map((line) => line?.textContent).join('\n'));
     const text = lines.slice(lines.findIndex(Boolean), lines.findLastIndex(Boolean) + 1);
     let emptyLines = 0;
     return Fragment.from(
