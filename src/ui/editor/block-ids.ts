@@ -40,8 +40,8 @@ function assignBlockIds({ doc, tr }: EditorState, range?: DocumentRange): Transa
 
 /**
  * Gives ids to pasted blocks before they are inserted, because an id that is given later is a change of its own, and a novel has
- * thousands of blocks. Those that have one keep it, unless a block that stays in the text has the same. The first block is left
- * out: the editor recognises by its id that it belongs to the quote or list around the caret.
+ * thousands of blocks. Those that have one keep it, unless a block that stays in the text has the same. The first ones always keep
+ * theirs, by which the editor recognises that copied lines belong to the quote around the caret.
  */
 function identifyPasted({ content, openStart, openEnd }: Slice, { tr }: EditorState): Slice {
   const usedIds = new Set<string>();
@@ -49,14 +49,17 @@ function identifyPasted({ content, openStart, openEnd }: Slice, { tr }: EditorSt
     usedIds.add(node.attrs.id);
     return !node.isTextblock;
   });
-  const identify = (block: Node): Node => {
-    if (block.isInline) return block;
-    const { type, attrs, marks } = block;
-    const id = attrs.id && !usedIds.has(attrs.id) ? attrs.id : generateId();
-    return type.create({ ...attrs, id }, block.content.content.map(identify), marks);
-  };
-  const blocks = content.content.map((block, index) => (index ? identify(block) : block));
-  return new Slice(Fragment.from(blocks), openStart, openEnd);
+  const identify = (blocks: Fragment, isStart: boolean): Fragment =>
+    Fragment.from(
+      blocks.content.map((block, index) => {
+        if (block.isInline) return block;
+        const { type, attrs, marks } = block;
+        const isFirst = isStart && index === 0;
+        const id = isFirst || (attrs.id && !usedIds.has(attrs.id)) ? attrs.id : generateId();
+        return type.create({ ...attrs, id }, identify(block.content, isFirst), marks);
+      }),
+    );
+  return new Slice(identify(content, true), openStart, openEnd);
 }
 
 function changedRange(before: Node, after: Node): DocumentRange | undefined {
