@@ -1391,6 +1391,11 @@ Ann`;
       'He sang:|Row, row,|row your boat,|gently down|the stream.|She rows.',
     ],
     [
+      'lines begin with a small letter',
+      `${'It rained. '.repeat(5)}\nhi ann\nHe left.\n\n${'It rained. '.repeat(5)}\nhi bob\nShe`,
+      `${'It rained. '.repeat(5)}|hi ann|He left.||${'It rained. '.repeat(5)}|hi bob|She rows.`,
+    ],
+    [
       'titles stand above lines',
       'The Weir\n\nby Ada\n\nOne\n\nHe left.\nIt rained.\nHe slept.\n\nDawn came.\nBoats came.\nShe',
       'The Weir||by Ada||One||He left.|It rained.|He slept.||Dawn came.|Boats came.|She rows.',
