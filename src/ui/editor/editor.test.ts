@@ -1312,6 +1312,12 @@ Ann`;
       '<p>She waited.</p><p>It rained.</p><p></p><p>Dawn came.</p><p>He rowed.</p>',
     ],
     [
+      'an e-mail with a quote',
+      `<div>Yes.</div><div><br></div><div>No.</div><div><br></div><blockquote type="cite"><div>Where?</div><div>When?</div>
+       <div>Who?</div><div><br></div><div>Dear Ann,</div><div>come home.</div><div>Bob</div></blockquote>`,
+      '<p>Yes.</p><p>No.</p><blockquote><p>Where?</p><p>When?</p><p>Who?</p><p></p><p>Dear Ann,</p><p>come home.</p><p>Bob</p></blockquote>',
+    ],
+    [
       'a page with line breaks',
       `<i>She waited.<br>\n<br>\nIt rained.</i><br><br><br>Row, row,<br>row your boat.<br>`,
       '<p><em>She waited.</em></p><p><em>It rained.</em></p><p></p><p>Row, row,<br>row your boat.</p>',

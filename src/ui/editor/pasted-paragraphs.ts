@@ -21,7 +21,8 @@ export class PastedTextParser extends DOMParser {
   private divide({ content }: Fragment, distance: string): Fragment {
     const newParagraph = (words: Node[] = []) => this.schema.node('paragraph', null, words);
     const blocks = wrapRuns(content, ({ isInline }) => isInline, newParagraph);
-    const isSpaced = hasSpacedParagraphs(blocks.map((block) => blockText(block).trim()).join(distance));
+    const ownWords = blocks.map((block) => (block.isTextblock ? blockText(block).trim() : ''));
+    const isSpaced = hasSpacedParagraphs(ownWords.join(distance));
     const lines = blocks.flatMap((block) => {
       if (block.isTextblock) return paragraphsIn(block);
       return block.type.createAndFill(block.attrs, this.divide(block.content, distance)) ?? block;
