@@ -79,11 +79,13 @@ export interface AiJobInput extends Partial<AiJobLabels> {
 }
 
 /** A job as the queue keeps it. */
-export interface AiJob extends Omit<AiJobView, 'queuePosition' | 'canCancel' | 'canRetry'> {
-  input: AiJobInput;
+export interface AiJob
+  extends Omit<AiJobView, 'queuePosition' | 'canCancel' | 'canRetry'>,
+    Pick<AiJobInput, 'retry'> {
   /** The queue of the job. Only one job of a lane runs at a time. */
   laneKey: string;
-  controller: AbortController;
+  /** The functions of the job, until it ends. They hold the editor for which the model writes. */
+  work: (Pick<AiJobInput, 'run' | 'onEnd'> & { controller: AbortController }) | null;
 }
 
 export const isActive = ({ status }: Pick<AiJobView, 'status'>) =>

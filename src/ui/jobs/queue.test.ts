@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { afterEach, expect, test, vi } from 'vitest';
 import { LlmUserFacingError } from '#shared/errors';
 import type { AiJobEnd, AiJobInput, AiJobSource } from './job';
@@ -147,4 +149,18 @@ test('the list keeps all unfinished jobs and the latest finished ones', async ()
   const { jobs } = listAiJobs();
   expect(jobs).toHaveLength(AI_JOB_HISTORY_LIMIT + 1);
   expect(jobs[0]!.id).toBe(busy.id);
+});
+
+test('a finished job keeps no editor', async () => {
+  /** An editor that only the job knows. */
+  const startFor = (editor: object) => ({
+    editor: new WeakRef(editor),
+    job: start('study', { run: async () => editor, onEnd: () => editor }),
+  });
+  const { editor, job } = startFor({});
+  await settled();
+  setFlagsFromString('--expose-gc');
+  const collectGarbage: () => void = runInNewContext('gc');
+  await expect.poll(() => collectGarbage() ?? editor.deref()).toBeUndefined();
+  expect(jobOf(job).status).toBe('completed');
 });

@@ -29,10 +29,10 @@ const CANCEL_TIMEOUT_MS = 250;
 
 export function enqueueAiJob(input: AiJobInput): string {
   const { id = crypto.randomUUID(), type, source, providerConnectionId = null } = input;
-  const { providerLabel = null, modelLabel = null } = input;
+  const { providerLabel = null, modelLabel = null, run, onEnd, retry } = input;
   const laneKey = providerConnectionId ?? DEFAULT_AI_JOB_LANE;
   jobs.set(id, {
-    ...{ id, type, source, providerConnectionId, providerLabel, modelLabel, laneKey, input },
+    ...{ id, type, source, providerConnectionId, providerLabel, modelLabel, laneKey, retry },
     status: 'queued',
     subphase: null,
     createdAt: Date.now(),
@@ -40,7 +40,7 @@ export function enqueueAiJob(input: AiJobInput): string {
     finishedAt: null,
     errorMessage: null,
     isAboutConnections: false,
-    controller: new AbortController(),
+    work: { run, onEnd, controller: new AbortController() },
   });
   notifyListeners();
   startNext(laneKey);
@@ -52,16 +52,17 @@ const queuedJobs = (laneKey: string) => jobsInLane(laneKey).filter(({ status }) 
 
 function startNext(laneKey: string) {
   const [next] = queuedJobs(laneKey);
-  if (next && !jobsInLane(laneKey).some(isActive)) void run(next);
+  if (next && !jobsInLane(laneKey).some(isActive)) void start(next);
 }
 
-async function run(job: AiJob) {
+async function start(job: AiJob) {
   Object.assign(job, { status: 'running', subphase: 'preparing_context', startedAt: Date.now() });
   notifyListeners();
-  const { signal } = job.controller;
+  const { run, controller } = job.work!;
+  const { signal } = controller;
   let end: AiJobEnd = { status: 'completed' };
   try {
-    await job.input.run({ signal, report: (subphase) => report(job, subphase) });
+    await run({ signal, report: (subphase) => report(job, subphase) });
   } catch (error) {
     // The request may have been cancelled in another window.
     const isCancelled = signal.aborted || toError(error).name === 'AbortError';
@@ -80,14 +81,15 @@ function report(job: AiJob, subphase: AiJobSubphase) {
 function finish(job: AiJob, end: AiJobEnd) {
   if (isFinished(job)) return;
   const { status, error } = end;
-  Object.assign(job, { status, subphase: null, finishedAt: Date.now() });
+  const { onEnd } = job.work!;
+  Object.assign(job, { status, subphase: null, finishedAt: Date.now(), work: null });
   job.errorMessage = error ? messageOf(error) : null;
   job.isAboutConnections = error !== undefined && isAboutConnections(rawMessageOf(error));
   job.errorKind = errorKindOf(error);
   trimHistory();
   notifyListeners();
   startNext(job.laneKey);
-  job.input.onEnd?.(end);
+  onEnd?.(end);
 }
 
 const endTime = ({ finishedAt, createdAt }: AiJob | AiJobView) => finishedAt ?? createdAt;
@@ -106,7 +108,7 @@ export function cancelAiJob(id: string): boolean {
   if (job.status === 'queued') finish(job, { status: 'cancelled' });
   else {
     job.status = 'cancelling';
-    job.controller.abort();
+    job.work!.controller.abort();
     notifyListeners();
     setTimeout(() => finish(job, { status: 'cancelled' }), CANCEL_TIMEOUT_MS);
   }
@@ -116,7 +118,7 @@ export function cancelAiJob(id: string): boolean {
 /** Returns the id of the new job, or null when the job cannot be retried. */
 export async function retryAiJob(id: string): Promise<string | null> {
   const job = jobs.get(id);
-  return (job && isFinished(job) && (await job.input.retry?.())) || null;
+  return (job && isFinished(job) && (await job.retry?.())) || null;
 }
 
 /** Returns whether a label has changed. The job stays in its lane, even if the connection is another one now. */
@@ -142,13 +144,13 @@ export function cancelActiveChatReplyJob(conversationId: string): boolean {
   return reply ? cancelAiJob(reply.id) : false;
 }
 
-function toAiJobView({ input, laneKey, controller: _, ...job }: AiJob): AiJobView {
+function toAiJobView({ retry, laneKey, work: _, ...job }: AiJob): AiJobView {
   const isQueued = job.status === 'queued';
   return {
     ...job,
     queuePosition: isQueued ? queuedJobs(laneKey).findIndex(({ id }) => id === job.id) + 1 : null,
     canCancel: !isFinished(job),
-    canRetry: isFinished(job) && Boolean(input.retry),
+    canRetry: isFinished(job) && Boolean(retry),
   };
 }
 

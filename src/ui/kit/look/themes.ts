@@ -80,7 +80,8 @@ const baseTheme = deepmerge<RaThemeOptions>(defaultTheme, {
     // By default, screen readers would read subtitles as headings.
     MuiTypography: { defaultProps: { variantMapping: { subtitle1: 'p', subtitle2: 'p' } } },
     MuiButtonBase: {
-      defaultProps: { disableRipple: true },
+      // A button without ripples would still keep each event of a pointer that leaves it, for a ripple that never comes.
+      defaultProps: { disableRipple: true, disableTouchRipple: true },
       ...styles({
         root: (theme) => ({
           '&.Mui-focusVisible': { outline: focusRing(theme), outlineOffset: 2 },
