@@ -650,6 +650,25 @@ test('a double click creates only one chat', async () => {
   await goTo('manuscript');
 });
 
+test('on a small screen at 150 %, the messages stay readable beside a long question', async () => {
+  await beginChat(ANSWER);
+  await page.setViewport({ width: 853, height: 480 });
+  onTestFinished(async () => {
+    await page.locator('aside [role=textbox]').fill('');
+    await page.setViewport({ width: 1300, height: 800 });
+  });
+  await page.locator('aside [role=textbox]').fill('What was it?\n'.repeat(9));
+  const room = () =>
+    page.evaluate(() => ({
+      messages: document.querySelector('[role=feed]')!.parentElement!.clientHeight,
+      belowWindow:
+        document.querySelector('[aria-label="Send chat message"]')!.getBoundingClientRect().bottom -
+        innerHeight,
+    }));
+  await expect.poll(async () => (await room()).messages).toBeGreaterThan(60);
+  expect((await room()).belowWindow).toBeLessThan(0);
+});
+
 test.each([
   ['light', 'en'],
   ['dark', 'en'],

@@ -76,8 +76,9 @@ const fieldSx = ({ palette }: Theme) => ({
   '&[data-disabled=true]': { opacity: 0.6 },
   '& .ProseMirror': {
     boxSizing: 'border-box',
-    minHeight: 'calc(2lh + 20px)',
-    maxHeight: 'calc(6lh + 20px)',
+    // Two to six lines, or fewer in a low window, which needs the rest for the messages and what else is around the field.
+    minHeight: 'clamp(1lh + 20px, 100vh - var(--around-question, 460px), 2lh + 20px)',
+    maxHeight: 'clamp(2lh + 20px, 100vh - var(--around-question, 460px), 6lh + 20px)',
     px: 1.5,
     py: '10px',
     overflowY: 'auto',

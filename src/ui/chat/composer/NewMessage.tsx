@@ -1,12 +1,14 @@
 import AttachFile from '@mui/icons-material/AttachFile';
 import Send from '@mui/icons-material/Send';
 import Stop from '@mui/icons-material/Stop';
-import { Box, Button, IconButton } from '@mui/material';
+import { Box, Button, IconButton, useMediaQuery } from '@mui/material';
 import { useState } from 'react';
 import type { ChatAttachmentRef } from '#shared/records/chat';
 import { Tooltip } from '../../kit/look/Tooltip';
 import { PromptSelector } from '../../prompts/choices/PromptSelector';
+import { lowWindow } from '../low-window';
 import { stopReply } from '../request-reply';
+import { ContextUsage } from '../thread/ContextUsage';
 import { offerNovelLink, togglePin } from '../thread/pinned-attachments';
 import type { Thread } from '../thread/use-thread';
 import { AttachmentChips } from './AttachmentChips';
@@ -31,6 +33,7 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
   const { thread } = props;
   const { conversationId, conversation, branchId, novelId, choices, translate } = thread;
   const { draft, change } = useChatDraft({ conversationId, novelId });
+  const isLow = useMediaQuery(lowWindow);
   const [isPicking, setPicking] = useState(false);
   const pinned = conversation?.permanentAttachments ?? [];
   const attached = draft.attachments.filter((attachment) => !includesAttachment(pinned, attachment));
@@ -74,6 +77,7 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
   const estimateConfig = owner && { ...owner, ...message, promptId, modelConfig };
   /** Changes when the same message may need another number of tokens. */
   const revision = [choices.modelsRevision, thread.messages.at(-1)?.id, JSON.stringify(pinned)].join();
+  const draftEstimate = <DraftEstimate {...useTokenEstimate(estimateConfig, revision)} />;
   const placeholder =
     conversation?.kind === 'character' && conversation.characterName
       ? translate('chat.composer.characterPlaceholder', { name: conversation.characterName })
@@ -90,7 +94,14 @@ export function NewMessage(props: NewMessageProps & { autoFocus: boolean }) {
         autoFocus={props.autoFocus}
         onEnter={onSend}
       />
-      <DraftEstimate {...useTokenEstimate(estimateConfig, revision)} />
+      {isLow ? (
+        <Box sx={{ display: 'grid', gridTemplateColumns: 'minmax(0, 1fr) auto', columnGap: 1 }}>
+          {draftEstimate}
+          <ContextUsage thread={thread} />
+        </Box>
+      ) : (
+        draftEstimate
+      )}
       <Box sx={{ display: 'flex', alignItems: 'center', gap: 1 }}>
         <Tooltip title={translate('chat.composer.attach')}>
           <IconButton aria-label={translate('chat.composer.attachAria')} onClick={() => setPicking(true)}>

@@ -2,6 +2,7 @@ import { Box } from '@mui/material';
 import { useReducer } from 'react';
 import { useTexts } from '../../i18n/use-texts';
 import { shownChatTitle } from '../conversations';
+import { lowWindow, withoutLabels } from '../low-window';
 import { ChatButtons } from './ChatButtons';
 import { ChatTitleField } from './ChatTitleField';
 import { ConversationSelect } from './ConversationSelect';
@@ -21,7 +22,7 @@ export function PanelHeader({ panel, onChooseCharacter }: PanelHeaderProps) {
   const title = shown ? shownChatTitle(shown) : '';
   return (
     <>
-      <Box sx={{ display: 'flex', alignItems: 'end', gap: 1 }}>
+      <Box sx={{ display: 'flex', alignItems: 'end', gap: 1, [lowWindow]: withoutLabels }}>
         <NewChatSplitButton
           disabled={isRenaming}
           onCreateStandard={panel.beginNew}

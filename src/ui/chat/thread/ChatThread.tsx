@@ -1,7 +1,8 @@
-import { Box } from '@mui/material';
+import { Box, useMediaQuery } from '@mui/material';
 import { LoadingIndicator } from '../../kit/lists/LoadingIndicator';
 import { ChatComposer } from '../composer/ChatComposer';
 import type { NewMessageProps } from '../composer/NewMessage';
+import { lowWindow } from '../low-window';
 import { ContextUsage } from './ContextUsage';
 import { MessageList } from './MessageList';
 import { ThreadActionsContext } from './message-actions';
@@ -17,6 +18,7 @@ interface ChatThreadProps extends Omit<NewMessageProps, 'thread'> {
 export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadProps) {
   const thread = useThread(conversationId);
   const { messages, conversation, messageActions } = thread;
+  const isLow = useMediaQuery(lowWindow);
   const requiresPromptSelection = thread.choices.isPromptMissing;
   const isBusy = thread.isStreaming || thread.editing.editSession !== null;
   const characterName = (conversation?.kind === 'character' && conversation.characterName) || null;
@@ -36,7 +38,7 @@ export function ChatThread({ conversationId, onEnsureConversation }: ChatThreadP
         ) : (
           <EmptyThread />
         )}
-        <ContextUsage conversationId={conversationId} messages={messages} />
+        {!isLow && <ContextUsage thread={thread} />}
         {requiresPromptSelection && <PromptMissing />}
         <ReplyMissing thread={thread} />
         <ChatComposer thread={thread} onEnsureConversation={onEnsureConversation} />

@@ -1,19 +1,15 @@
 import { Box, CircularProgress, Typography } from '@mui/material';
 import { useLocale } from 'react-admin';
-import type { ChatMessage } from '#shared/records/chat';
 import type { TokenUsage } from '#shared/records/generation';
 import { oneDecimal } from '../../i18n/one-decimal';
 import { useTexts } from '../../i18n/use-texts';
 import { Tooltip } from '../../kit/look/Tooltip';
+import { lowWindow } from '../low-window';
 import { useChatStream } from '../streaming-store';
-
-interface ContextUsageProps {
-  conversationId: string | null;
-  messages: readonly ChatMessage[];
-}
+import type { Thread } from './use-thread';
 
 /** The share of the model's context that the last reply has used. */
-export function ContextUsage({ conversationId, messages }: ContextUsageProps) {
+export function ContextUsage({ thread: { conversationId, messages } }: { thread: Thread }) {
   const streamed = useChatStream(conversationId, ({ usage }) => usage);
   const stored = messages.findLast(({ metadataJson }) => metadataJson?.tokenUsage)?.metadataJson?.tokenUsage;
   // The previous usage stays visible until the new one is known. Otherwise the messages above would move.
@@ -50,7 +46,8 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens, isPro
     <Tooltip title={lines.map((line) => <div key={line}>{line}</div>)}>
       <Box sx={{ display: 'flex', alignItems: 'center', alignSelf: 'flex-end', gap: 0.75 }}>
         {isPromptCut && (
-          <Typography variant="caption" color="error">
+          // The tooltip says it too.
+          <Typography variant="caption" color="error" sx={{ [lowWindow]: { display: 'none' } }}>
             {translate('chat.contextUsage.cut')}
           </Typography>
         )}
@@ -64,7 +61,11 @@ function Ring({ promptTokens, contextLength, predictedTokens, totalTokens, isPro
           role="img"
           aria-hidden
         />
-        <Typography variant="caption" color="text.secondary">
+        <Typography
+          variant="caption"
+          color="text.secondary"
+          sx={isPromptCut ? { [lowWindow]: { color: 'error.main' } } : undefined}
+        >
           {translate('chat.contextUsage.label')} {Math.round(used)}%
         </Typography>
       </Box>

@@ -35,7 +35,8 @@ export function MessageList({ thread, conversationId, characterName }: MessageLi
       ref={scroller}
       sx={{
         flexGrow: 1,
-        minHeight: 0,
+        // Two lines. If the window has no room for them, all around the messages scrolls too.
+        minHeight: 48,
         mr: -1,
         pr: 1,
         overflowY: 'auto',

@@ -8,6 +8,7 @@ import { Tooltip } from '../../kit/look/Tooltip';
 import { isMacPlatform } from '../../kit/platform';
 import { useNovelEditor } from '../../novel/NovelEditorProvider';
 import { shownChatTitle } from '../conversations';
+import { withoutLabels } from '../low-window';
 import { ChatButtons } from '../panel/ChatButtons';
 import { ChatTitleField } from '../panel/ChatTitleField';
 import type { useChatWindow } from './use-chat-window';
@@ -24,7 +25,7 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
       left={<MergeButton chatWindow={chatWindow} />}
       center={
         isRenaming && conversation ? (
-          <Box data-window-chrome-skip sx={{ ...remainingWidth, maxWidth: 320, ...withoutLabel }}>
+          <Box data-window-chrome-skip sx={{ ...remainingWidth, maxWidth: 320, ...withoutLabels }}>
             <ChatTitleField
               title={shownChatTitle(conversation)}
               onRename={chatWindow.rename}
@@ -42,9 +43,6 @@ export function ChatWindowBar({ chatWindow }: { chatWindow: ChatWindow }) {
 
 /** Takes what the buttons leave free. The width of a long title would push it over the button before it. */
 const remainingWidth = { width: 0, flexGrow: 1 } as const;
-
-/** The bar is too low for a label above the field. */
-const withoutLabel = { '& label': { display: 'none' }, '& .MuiFormControl-root': { pt: 0 } } as const;
 
 function MergeButton({ chatWindow: { conversation, merge } }: { chatWindow: ChatWindow }) {
   const translate = useTexts();

@@ -27,7 +27,16 @@ export const DetachedChatWindowPage = ({ children }: { children: ReactNode }) =>
     <Box
       component="main"
       id="main-content"
-      sx={{ display: 'flex', height: '100vh', boxSizing: 'border-box', pt: '70px', px: 2, pb: 2 }}
+      sx={{
+        // Less than in the sidebar, which has more above its chats.
+        '--around-question': '360px',
+        display: 'flex',
+        height: '100vh',
+        boxSizing: 'border-box',
+        pt: '70px',
+        px: 2,
+        pb: 2,
+      }}
     >
       <SavingStatusProvider>
         <ChatSearchProvider>
