@@ -52,6 +52,24 @@ test('a double click on a button of a beat counts as one click', async () => {
   expect(await chosen()).toEqual(['800 words']);
 });
 
+test('by keyboard, the writer gets to the next beat below the caret, and back to the text after Discard', async () => {
+  // The title of the section is a text too, which the writer only passes.
+  const section = { type: 'collapsible', attrs: { title: 'Ideas' }, content: [paragraph('Ann', 'b')] };
+  const scene = await open(beat('first'), paragraph('Morning came.', 'a'), section, beat('second'));
+  const button = '[data-id=second] button::-p-text(General Prose Generation)';
+  await page.waitForSelector(button);
+  await putCaretAfter(scene, 'came.');
+  await page.keyboard.press('Escape');
+  const isReached = () => page.$eval(button, (text) => text.closest('button') === document.activeElement);
+  for (let tabs = 0; tabs < 20 && !(await isReached()); tabs += 1) await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-id=second] button:focus::-p-text(Apply)');
+  for (const key of ['Tab', 'Tab', 'Enter'] as const) await page.keyboard.press(key);
+  await page.waitForSelector(button);
+  await page.keyboard.type(' Fog.');
+  expect(await shown(scene)).toBe('Morning came. Fog.');
+});
+
 test('choosing the same prompt again keeps what was entered for it', async () => {
   const scene = await open(beat('same'));
   const chosen = () => page.$$eval('.scene [aria-pressed=true]', (all) => all.map((one) => one.textContent));

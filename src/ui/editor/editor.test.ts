@@ -394,6 +394,39 @@ describe('the text and its host', () => {
     expect(await html()).toContain('One</p></li></ul><p>Two</p>');
   });
 
+  test.each([
+    ['the first beat', 'One', ['Tab'], 'Hide in Two'],
+    ['the second beat', 'Two', ['Tab'], 'Hide in Three'],
+    ['the second beat, backwards', 'Two', ['Shift+Tab'], 'Delete Beat in Two'],
+    ['a paragraph', 'Between', ['Tab'], 'Hide in Three'],
+    ['the second beat and back again', 'Two', ['Tab', 'Shift+Tab'], 'text'],
+    ['the second beat and back from above', 'Two', ['Shift+Tab', 'Tab'], 'text'],
+    ['the last paragraph', 'End', ['Tab'], 'next text'],
+    ['the first beat, past its controls', 'One', ['Shift+Tab', 'Shift+Tab', 'Shift+Tab'], 'outside'],
+  ])('after Escape, Tab goes on from the caret: from %s', async (_, words, keys, expected) => {
+    const beat = (plan: string) => block('beat', {}, paragraph(plan));
+    const value = doc(beat('One'), beat('Two'), paragraph('Between'), beat('Three'), paragraph('End'));
+    await open({ value }, { value: doc(paragraph('Next')) });
+    await withEditor((editor, searched) => {
+      editor.state.doc.descendants((node, position) => {
+        if (node.text === searched) editor.commands.setTextSelection(position + searched!.length);
+      });
+    }, words);
+    await press('Escape', ...keys);
+    const reached = await page.evaluate(() => {
+      const focused = document.activeElement!;
+      const index = workbench.cards.findIndex(({ editor }) => editor!.view.dom.contains(focused));
+      if (index !== 0) return index === 1 ? 'next text' : 'outside';
+      const beat = focused.closest('[data-node-view-wrapper]');
+      if (!beat) return 'text';
+      const plan = beat.querySelector('[data-node-view-content]')!.textContent;
+      return `${focused.ariaLabel ?? focused.textContent} in ${plan}`;
+    });
+    expect(reached).toBe(expected);
+    await type('!');
+    if (expected === 'text') expect(await plainText()).toContain(`${words}!`);
+  });
+
   test('a block that cannot be read keeps its text', async () => {
     const unknown = { type: 'footnote', content: [paragraph('and what it says')] };
     const marked = { ...paragraph('all bold'), marks: [{ type: 'bold' }] };

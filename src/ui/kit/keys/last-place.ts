@@ -32,13 +32,25 @@ const remember = (place: HTMLElement) => {
   if (place !== places[0])
     places = [place, ...places.filter((other) => other !== place && other.isConnected)];
 };
-function noteInput({ type, target }: Event) {
-  if (fallback?.contains(target as Node)) fallback = null;
-  if (type === 'keydown') remember(target as HTMLElement);
+
+/** Whether the last key was Tab. What the writer passes on their way is no place to return to. */
+let isPassing = false;
+function noteInput(event: Event) {
+  const target = event.target as HTMLElement;
+  if (fallback?.contains(target)) fallback = null;
+  const { key } = event as Partial<KeyboardEvent>;
+  if (key === 'Shift') return;
+  isPassing = key === 'Tab';
+  // A press of the mouse leaves the writer in their text.
+  const place = key ? target : document.activeElement;
+  if (!isPassing && (key || isText(place))) remember(place as HTMLElement);
 }
 globalThis.window?.addEventListener('keydown', noteInput, true);
 globalThis.window?.addEventListener('mousedown', noteInput, true);
-globalThis.window?.addEventListener('focusin', ({ target }) => isText(target) && remember(target));
+globalThis.window?.addEventListener(
+  'focusin',
+  ({ target }) => !isPassing && isText(target) && remember(target),
+);
 // A frame that gets the focus has no event of its own.
 globalThis.window?.addEventListener('blur', () => {
   const { activeElement } = document;
