@@ -144,7 +144,9 @@ test.each(PROVIDER_KEYS)(
     const after = textsWith('Bea');
     // Models cannot change the instructions in beats.
     after.scene.content[2] = before.scene.content[2]!;
-    expect(await stored()).toEqual(after);
+    // The text that the model has written has ids, with which the page recognises its blocks.
+    const written = JSON.stringify(await stored(), (key, value) => (key === 'attrs' ? undefined : value));
+    expect(JSON.parse(written)).toEqual(after);
     await page.waitForSelector('.scene-text ::-p-text(Dear Bea, come home.)');
 
     await page.locator('[aria-label="Undo"]').click();
