@@ -1,117 +1,106 @@
 import { childNodes, type DocumentNode, docToPlainText, type EditorDocument } from '#shared/documents/index';
 import { isHiddenSection } from '#shared/kept-from-ai';
 import { joinStanzas, STANZA_BREAK, STANZAS, splitStanzas } from './stanzas';
-import type { Part } from './text-formats';
 
-const isTextBlock = ({ type }: DocumentNode) => type === 'paragraph' || type === 'heading';
-const hasText = (node: DocumentNode) => isTextBlock(node) && docToPlainText(node) !== '';
+// A document is rewritten as a list of lines. Each text is a line that names the containers around it, so a text that
+// moves only gets others. What a model does not see waits in gaps until all texts have their places.
 
-/** Blank lines and dividers separate texts. At the start or the end of a document they have no purpose. */
-const isSeparator = (node?: DocumentNode) =>
-  !!node && (['horizontalRule', STANZA_BREAK].includes(node.type) || (isTextBlock(node) && !hasText(node)));
+/** The lists, list items, quotes and sections around a block, from the outside. */
+export type Containers = readonly DocumentNode[];
 
-/** Containers that end with their last paragraph: text that is added after it goes after the container. */
-const CLOSED_BY_LAST_PARAGRAPH = ['listItem', 'blockquote', STANZAS];
-const LISTS = ['bulletList', 'orderedList'];
-
-/** Changes a document block by block. Beats and sections that are hidden from models stay where they are. */
-export class Blocks {
-  /** The paragraphs and headings that a model can read, in their order. */
-  readonly textBlocks: DocumentNode[];
-  private readonly parents = new Map<DocumentNode, DocumentNode>();
-
-  constructor(private readonly document: EditorDocument) {
-    this.textBlocks = this.collectTextBlocks(document);
-  }
-
-  private collectTextBlocks(parent: DocumentNode): DocumentNode[] {
-    parent.content = childNodes(parent).map((child) => (isTextBlock(child) ? splitStanzas(child) : child));
-    return parent.content.flatMap((child) => {
-      this.parents.set(child, parent);
-      if (child.type === 'beat' || child.type === STANZA_BREAK || isHiddenSection(child)) return [];
-      if (isTextBlock(child)) return hasText(child) ? [child] : [];
-      return child.content ? this.collectTextBlocks(child) : [];
-    });
-  }
-
-  isItem(block: DocumentNode): boolean {
-    return this.parents.get(block)!.type === 'listItem';
-  }
-
-  /**
-   * Adds a block after `previous`, or at the start. After a list item it becomes an item too, unless `list` is null. In
-   * any other place, `list` is the type of the new list around it, if any. If the model does not see quotes, text that
-   * comes `from` a block of the same quote stays in it.
-   */
-  add(
-    block: DocumentNode,
-    previous: DocumentNode | undefined,
-    { list, isQuoted }: Pick<Part, 'list' | 'isQuoted'>,
-    from?: DocumentNode,
-  ): void {
-    const staysInQuote = isQuoted ?? (from && this.parents.get(from) === this.parents.get(previous!));
-    const previousItem = previous && this.findEnd(previous, list === null, staysInQuote);
-    const item = { type: 'listItem', content: [block] };
-    const isInList = previousItem?.type === 'listItem';
-    // The editor cannot open a list item that begins with a heading.
-    if ((isInList || list) && block.type === 'heading')
-      Object.assign(block, { type: 'paragraph', attrs: { ...block.attrs, level: undefined } });
-    const added = isInList ? item : list ? { type: list, content: [item] } : block;
-    const parent = previousItem ? this.parents.get(previousItem)! : this.document;
-    const siblings = parent.content!;
-    siblings.splice(previousItem ? siblings.indexOf(previousItem) + 1 : this.findStart(), 0, added);
-    this.parents.set(added, parent);
-    if (added !== block) this.collectTextBlocks(added);
-  }
-
-  /** Finds the outermost container that ends with the block, or returns the block itself. */
-  private findEnd(block: DocumentNode, leavesList: boolean, staysInQuote = false): DocumentNode {
-    const parent = this.parents.get(block)!;
-    if (staysInQuote && parent.type === 'blockquote') return block;
-    const isEnded =
-      CLOSED_BY_LAST_PARAGRAPH.includes(parent.type) || (leavesList && LISTS.includes(parent.type));
-    return isEnded && parent.content!.at(-1) === block
-      ? this.findEnd(parent, leavesList, staysInQuote)
-      : block;
-  }
-
-  /** The index before the first text. A document without text first loses its separators. */
-  private findStart(): number {
-    const blocks = this.document.content!;
-    let [first] = this.textBlocks;
-    if (!first) {
-      blocks.splice(0, blocks.length, ...blocks.filter((block) => !isSeparator(block)));
-      return blocks.length;
-    }
-    while (this.parents.get(first) !== this.document) first = this.parents.get(first)!;
-    return blocks.indexOf(first);
-  }
-
-  /** Removes a block, then the separators and containers that are no longer needed. */
-  remove(block: DocumentNode): void {
-    const parent = this.parents.get(block)!;
-    const siblings = parent.content!;
-    const index = siblings.indexOf(block);
-    siblings.splice(index, 1);
-    const [before, after] = [siblings[index - 1], siblings[index]];
-    if (isSeparator(after) && (!before || isSeparator(before))) this.remove(after!);
-    else if (isSeparator(before) && !after) this.remove(before!);
-    else if (!siblings.length && parent !== this.document) this.remove(parent);
-    else if (parent.type === 'listItem' && !index && after?.type !== 'paragraph') {
-      // The editor cannot open a list item that begins with anything else than a paragraph.
-      const blank = { type: 'paragraph' };
-      siblings.unshift(blank);
-      this.parents.set(blank, parent);
-    }
-  }
-
-  finish(): EditorDocument {
-    const content = childNodes(this.document).map(restoreStanzas);
-    return { ...this.document, content: content.length ? content : [{ type: 'paragraph' }] };
-  }
+export interface Line {
+  block: DocumentNode;
+  containers: Containers;
 }
 
-function restoreStanzas(node: DocumentNode): DocumentNode {
-  if (node.type === STANZAS) return joinStanzas(node);
-  return isTextBlock(node) || !node.content ? node : { ...node, content: node.content.map(restoreStanzas) };
+/**
+ * Blocks that a model does not see: dividers, blank lines, beats and hidden sections. They stand before the text with
+ * the number `at`. The texts that they part begin with the number `from` and end before `to`.
+ */
+export interface Gap {
+  blocks: DocumentNode[];
+  containers: Containers;
+  from: number;
+  at: number;
+  to: number;
+}
+
+export const LISTS = ['bulletList', 'orderedList'];
+
+const isTextBlock = ({ type }: DocumentNode) => type === 'paragraph' || type === 'heading';
+const isText = (node: DocumentNode) => isTextBlock(node) && docToPlainText(node) !== '';
+const hasText = (node: DocumentNode): boolean =>
+  isText(node) || (node.type !== 'beat' && !isHiddenSection(node) && childNodes(node).some(hasText));
+
+export const isDivider = ({ type }: DocumentNode) => type === 'horizontalRule';
+export const isSeparator = (node: DocumentNode): boolean =>
+  isDivider(node) ||
+  node.type === STANZA_BREAK ||
+  (isTextBlock(node) && !isText(node)) ||
+  (node.type === 'listItem' && childNodes(node).every(isSeparator));
+
+export function splitIntoLines(document: EditorDocument): { texts: Line[]; gaps: Gap[] } {
+  const texts: Line[] = [];
+  const gaps: Gap[] = [];
+  const open = (container: DocumentNode, containers: Containers) => {
+    const start = texts.length;
+    const own: Gap[] = [];
+    for (const child of childNodes(container)) {
+      const block = isTextBlock(child) ? splitStanzas(child) : child;
+      const at = texts.length;
+      if (isText(block)) texts.push({ block, containers });
+      else if (hasText(block)) open(block, [...containers, block]);
+      else if (own.at(-1)?.at === at) own.at(-1)!.blocks.push(block);
+      else own.push({ blocks: [block], containers, from: start, at, to: at });
+    }
+    const end = texts.length;
+    const dividers = own.flatMap(({ blocks, at }) => (blocks.some(isDivider) ? at : []));
+    for (const gap of own) {
+      // What stands above or below all texts of the container parts none of them.
+      const isOutside = gap.at === start || gap.at === end;
+      gap.from = (!isOutside && dividers.findLast((at) => at < gap.at)) || start;
+      gap.to = (!isOutside && dividers.find((at) => at > gap.at)) || end;
+    }
+    gaps.push(...own);
+  };
+  open(document, []);
+  return { texts, gaps };
+}
+
+/** Builds the blocks of a document from its lines. */
+export function joinLines(lines: Line[]): DocumentNode[] {
+  const built = new Set<DocumentNode>();
+  const build = (container: DocumentNode, inner: Line[], depth: number): DocumentNode => {
+    const content: DocumentNode[] = [];
+    for (let from = 0, to = 0; from < inner.length; from = to) {
+      const { block, containers } = inner[from]!;
+      const next = containers[depth];
+      to = from + 1;
+      while (next && inner[to]?.containers[depth] === next) to += 1;
+      content.push(next ? build(next, inner.slice(from, to), depth + 1) : block);
+    }
+    // A container that other lines have split goes on as a new one, without its id.
+    const { id, ...attrs } = container.attrs ?? {};
+    const own = built.has(container) && id ? { ...container, attrs } : container;
+    built.add(container);
+    return close(own, content);
+  };
+  return childNodes(build({ type: 'doc' }, lines, 0));
+}
+
+/** Gives a container its content, and makes it valid for the editor. */
+function close(container: DocumentNode, content: DocumentNode[]): DocumentNode {
+  const isItem = ({ type }: DocumentNode) => type === 'listItem';
+  if (container.type === STANZAS) return joinStanzas({ ...container, content });
+  if (LISTS.includes(container.type)) {
+    const items = content.map((block) => (isItem(block) ? block : close({ type: 'listItem' }, [block])));
+    return { ...container, content: items };
+  }
+  const blocks = content.flatMap((block) => (isItem(block) ? childNodes(block) : block));
+  const [first, ...others] = blocks;
+  if (!isItem(container) || first?.type === 'paragraph') return { ...container, content: blocks };
+  // A list item begins with a paragraph.
+  if (first?.type !== 'heading') return { ...container, content: [{ type: 'paragraph' }, ...blocks] };
+  const { level: _, ...attrs } = first.attrs ?? {};
+  return { ...container, content: [{ ...first, type: 'paragraph', attrs }, ...others] };
 }

@@ -26,7 +26,10 @@ export function withEscapedLiterals(
   const storedMarkdown = richTextToMarkdown(escaped);
   if (unescapeText(storedMarkdown) === storedMarkdown) return rewrite(stored, text);
   const wordsOf = (markdown: string): string[] => markdown.match(WORD) ?? [];
-  const runs = diffRuns(wordsOf(storedMarkdown), wordsOf(text), unescapeText);
+  // A line that has moved is recognised as a whole.
+  const lines = new Map(storedMarkdown.split('\n').map((line) => [unescapeText(line), line]));
+  const written = text.replace(/[^\n]+/g, (line) => lines.get(line) ?? line);
+  const runs = diffRuns(wordsOf(storedMarkdown), wordsOf(written), unescapeText);
   const escapedText = runs.flatMap((run) => (run.isSame ? run.before : run.after)).join('');
   const rewritten = rewrite(escaped, escapedText);
   return { ...rewritten, content: childNodes(rewritten).map((block) => mapTexts(block, unescapeText)) };

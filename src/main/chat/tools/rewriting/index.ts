@@ -7,11 +7,12 @@ import {
 } from '#shared/documents/index';
 import { stripAiHiddenSections } from '#shared/kept-from-ai';
 import { keepHiddenSections } from '../hidden-sections';
-import { Blocks } from './blocks';
+import { arrange, type NewText } from './arrange';
+import { splitIntoLines } from './blocks';
 import { diffRuns } from './diff-runs';
 import { withEscapedLiterals } from './escape-literals';
-import { findPlaces, isContained, isExchange, isSimilar, matchBlocks } from './match-blocks';
-import { quoteNormalizer } from './quotes';
+import { matchBlocks } from './match-blocks';
+import { plainQuotes, quoteNormalizer } from './quotes';
 import { markdown, type Part, plainWords, type StoredPart, type TextFormat } from './text-formats';
 import { isNotBlank, sharedMarks, splitLike, toInlineNodes, transferMarks } from './words';
 
@@ -26,76 +27,58 @@ export function rewriteText(
 ): EditorDocument {
   const document = structuredClone(toEditorDocument(stored));
   if (format === 'plainWords') return rewrite(document, text, plainWords);
+  if (readsLike(document, text)) return document;
   return withEscapedLiterals(document, text, (escaped, escapedText) => {
-    const expected = markdownTextToDoc(escapedText);
     const rewritten = rewrite(structuredClone(escaped), escapedText, markdown);
-    return readsLike(rewritten, expected) ? rewritten : keepHiddenSections(escaped, expected)!;
+    if (readsLike(rewritten, escapedText)) return rewritten;
+    return keepHiddenSections(escaped, markdownTextToDoc(escapedText))!;
   });
 }
 
 /**
- * Checks that the result reads like the model's own Markdown. If lists or quotes went to the wrong place, the caller
- * uses the model's document instead.
+ * Whether a model reads a lore text as it has written it. Many models write only plain quotes, which then stand for
+ * typographic ones.
  */
-function readsLike(rewritten: EditorDocument, expected: EditorDocument): boolean {
-  const [one, other] = [stripAiHiddenSections(rewritten), expected].map((text) => richTextToMarkdown(text));
-  const normalize = quoteNormalizer(one!, other!);
-  return normalize(one!) === normalize(other!);
+function readsLike(document: EditorDocument, text: string): boolean {
+  const normalize = plainQuotes(text) === text ? plainQuotes : (read: string) => read;
+  const [one, other] = [richTextToMarkdown(stripAiHiddenSections(document)), text].map((markdownText) =>
+    normalize(richTextToMarkdown(markdownTextToDoc(markdownText))),
+  );
+  return one === other;
 }
 
+/**
+ * Finds the stored text that each new one continues, writes the new words into it, and puts all of them into the order in
+ * which the model has written them.
+ */
 function rewrite(stored: EditorDocument, text: string, format: TextFormat): EditorDocument {
-  const blocks = new Blocks(format.prepare(stored));
-  const present = blocks.textBlocks.map((block) => ({ ...format.readBlock(block), block }));
-  const normalize = quoteNormalizer(present.map(({ key }) => key).join(' '), text);
+  const document = format.prepare(stored, text);
+  const { texts, gaps } = splitIntoLines(document);
+  const present = texts.map(
+    (line, number): StoredPart => ({ ...format.readBlock(line.block), ...line, number }),
+  );
+  const seenLists = format.readLists(document);
+  const normalize = quoteNormalizer(present.map(({ key }) => key).join('\n'), text);
   const normalizeKey = <One extends Part>(part: One): One => ({ ...part, key: normalize(part.key) });
   const before = present.map(normalizeKey);
   const knownKeys = new Set(before.map(({ key }) => key));
-  const items = new Set(before.flatMap(({ key, block }) => (blocks.isItem(block) ? key : [])));
+  const items = new Set(
+    before.flatMap(({ key, containers }) => (containers.at(-1)?.type === 'listItem' ? key : [])),
+  );
   const after = format.parseText(text.replace(/\r\n?/g, '\n'), knownKeys, items).map(normalizeKey);
 
   const runs = diffRuns<StoredPart, Part>(before, after, ({ key }) => key);
-  const { origins, wholes } = matchBlocks(runs.filter(({ isSame }) => !isSame));
-  const removed: DocumentNode[] = [];
-  let previous: DocumentNode | undefined;
-  for (const run of runs) {
-    if (run.isSame) {
-      previous = run.before.at(-1)!.block;
-      continue;
-    }
-    const versionOf = (part: Part) => {
-      const old = origins.get(part);
-      return old && isSimilar(old, part) ? old : undefined;
-    };
-    /** Old texts with a new version. Parts of the others may have moved to other blocks, with their formatting. */
-    const versions = new Set(run.after.map(versionOf));
-    const sourcesOf = (part: Part) => {
-      const own = versionOf(part);
-      return run.before.filter(
-        (one) => one === own || (!(own && versions.has(one)) && isContained(one, part)),
-      );
-    };
-    for (const place of findPlaces(run, origins)) {
-      const { isSame, before, after } = place;
-      const isExchanged = isExchange(place, origins);
-      if (!isSame) {
-        removed.push(...before.map(({ block }) => block));
-        // New text comes after the text that was removed there, but the rest of a split block stays beside it.
-        if (!after[0] || !wholes.has(after[0])) previous = before.at(-1)?.block ?? previous;
-      }
-      for (const [at, part] of after.entries()) {
-        const origin = origins.get(part);
-        const sources = origin && !isSame ? [origin] : sourcesOf(part);
-        const block: DocumentNode = isSame ? origin!.block : { type: 'paragraph', ...origin?.block };
-        write(block, part, origin, sources, { ...format, normalize });
-        if (isExchanged) previous = before[at]!.block;
-        const from = isExchanged ? previous : (origin ?? wholes.get(part))?.block;
-        if (!isSame) blocks.add(block, previous, part, from);
-        previous = block;
-      }
-    }
-  }
-  for (const block of removed) blocks.remove(block);
-  return blocks.finish();
+  const { origins, places, findSources } = matchBlocks(runs);
+  const newTexts = after.map((part): NewText => {
+    const origin = origins.get(part);
+    const isSame = origin !== undefined && String(part.lists) === String(seenLists[origin.number]);
+    const block: DocumentNode = { type: 'paragraph', ...origin?.block };
+    if (origin?.key !== part.key) write(block, part, origin, findSources(part), { ...format, normalize });
+    const { number } = origin ?? places.get(part) ?? {};
+    return { block, number, isSame, lists: part.lists, newList: part.newList };
+  });
+  const content = arrange(texts, gaps, newTexts);
+  return { ...document, content: content.length ? content : [{ type: 'paragraph' }] };
 }
 
 /** Replaces the text of a block. `sources` are the stored blocks that the new text was taken from. */

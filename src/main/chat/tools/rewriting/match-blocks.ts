@@ -29,10 +29,10 @@ const MIN_MOVED_SIMILARITY = 0.6;
 const MIN_CONTAINMENT = 0.7;
 
 /** Two texts of one word each always count as similar: the new word corrects the old one. */
-export const isSimilar = (...texts: [WithVocabulary, WithVocabulary]) =>
+const isSimilar = (...texts: [WithVocabulary, WithVocabulary]) =>
   texts.every(({ vocabulary }) => vocabulary.size === 1) || sharedWords(texts).ofLonger >= MIN_SIMILARITY;
 /** Whether nearly all words of the shorter text are in the longer one. */
-export const isContained = (...texts: [WithVocabulary, WithVocabulary]) =>
+const isContained = (...texts: [WithVocabulary, WithVocabulary]) =>
   sharedWords(texts).ofShorter >= MIN_CONTAINMENT;
 
 /** Whether nearly all words of a text are in another one. */
@@ -44,23 +44,30 @@ const isPart = (text: WithVocabulary, whole: WithVocabulary) =>
  */
 const MAX_COMPARISONS = 100_000;
 
+type Run = DiffRun<StoredPart, Part>;
 /** The old and the new blocks in a part of the text. */
-type Place = Pick<DiffRun<StoredPart, Part>, 'before' | 'after'>;
+type Place = Pick<Run, 'before' | 'after'>;
 
 /**
  * Finds the old block that each new one continues, its origin: the one with the same text or, if there is none, the most
  * similar one. It can have moved from another place. Blocks with other words replace each other if there are as many in
  * one place.
  *
- * The rest of a block that was split has no origin. `wholes` has the old block for it.
+ * The rest of a block that was split has no origin, and neither has text that replaces more or fewer blocks. `places`
+ * has the old block in whose place it stands.
  */
-export function matchBlocks(changed: Place[]) {
-  const [origins, wholes] = [new Map<Part, StoredPart>(), new Map<Part, StoredPart>()];
+export function matchBlocks(runs: Run[]) {
+  const origins = new Map<Part, StoredPart>();
+  const places = new Map<Part, StoredPart>();
+  const joined: { old: StoredPart; now: Part }[] = [];
   const versions = new Map<StoredPart, Part>();
   const match = (old: StoredPart, now: Part) => {
     origins.set(now, old);
     versions.set(old, now);
   };
+  for (const { isSame, before, after } of runs)
+    if (isSame) for (const [at, block] of after.entries()) match(before[at]!, block);
+  const changed = runs.filter(({ isSame }) => !isSame);
   const unmatched = ({ before, after }: Place): Place => ({
     before: before.filter((block) => !versions.has(block)),
     after: after.filter((block) => !origins.has(block)),
@@ -85,21 +92,31 @@ export function matchBlocks(changed: Place[]) {
     for (const block of unmatched(run).after) {
       const beside = neighbours(run.after, block, (other) => origins.has(other));
       const whole = beside.find((now) => isPart(block, origins.get(now)!) && !isPart(block, now));
-      if (whole) wholes.set(block, origins.get(whole)!);
+      if (whole) places.set(block, origins.get(whole)!);
     }
-    const wasJoined = (block: StoredPart) =>
-      neighbours(run.before, block, (other) => versions.has(other)).some(
-        (old) => isPart(block, versions.get(old)!) && !isPart(block, old),
-      );
+    const wasJoined = (block: StoredPart) => {
+      const beside = neighbours(run.before, block, (other) => versions.has(other));
+      const other = beside.find((old) => isPart(block, versions.get(old)!) && !isPart(block, old));
+      if (other) joined.push({ old: block, now: versions.get(other)! });
+      return other !== undefined;
+    };
     for (const place of findPlaces(run, origins)) {
       const { before, after } = unmatched(place);
       const removed = before.filter((block) => !wasJoined(block));
-      const added = after.filter((block) => !wholes.has(block));
-      if (removed.length === added.length)
-        for (const [at, block] of added.entries()) match(removed[at]!, block);
+      const added = after.filter((block) => !places.has(block));
+      for (const [at, block] of added.entries())
+        if (removed.length === added.length) match(removed[at]!, block);
+        else if (before.length) places.set(block, before.at(-1)!);
     }
   }
-  return { origins, wholes };
+  /** The old blocks from which a new one has its words, and takes the formatting. */
+  const findSources = (now: Part): StoredPart[] => {
+    const own = origins.get(now) ?? places.get(now);
+    const isVersion = own && (isSimilar(own, now) || isContained(own, now));
+    const others = joined.flatMap((one) => (one.now === now ? one.old : []));
+    return (isVersion ? [...others, own] : others).sort((one, other) => one.number - other.number);
+  };
+  return { origins, places, findSources };
 }
 
 /** The nearest matched blocks before and after another one. */
@@ -109,21 +126,11 @@ function neighbours<Block>(blocks: Block[], block: Block, isMatched: (other: Blo
   return nearest.filter((other) => other !== undefined);
 }
 
-/**
- * Separates the blocks that have kept their order from those that were moved, added or removed. If most blocks of a run
- * have changed places, none of them has kept its own.
- */
-export function findPlaces(run: Place, origins: Map<Part, StoredPart>) {
-  const numbers = new Map<Part, string>(run.before.map((block, at) => [block, String(at)]));
-  const places = diffRuns(run.before, run.after, (block) => numbers.get(origins.get(block) ?? block) ?? '');
-  const kept = places.flatMap(({ isSame, after }) => (isSame ? after : []));
-  const isShuffled = isExchange(run, origins) && kept.length < run.after.length / 2;
-  return isShuffled ? [{ ...run, isSame: false }] : places;
+/** Separates the blocks that have kept their order from those that were moved, added or removed. */
+function findPlaces({ before, after }: Place, origins: Map<Part, StoredPart>) {
+  const numbers = new Map<Part, string>(before.map((block, at) => [block, String(at)]));
+  return diffRuns<StoredPart, Part>(before, after, (block) => numbers.get(origins.get(block) ?? block) ?? '');
 }
-
-/** Whether moved blocks stand where as many others stood. They take over the places of these, such as list items. */
-export const isExchange = ({ before, after }: Place, origins: Map<Part, StoredPart>) =>
-  before.length === after.length && after.every((block) => origins.has(block));
 
 /**
  * The pairs of blocks that share many words, the best ones first. Lines of a dialogue can be alike, so a block further
@@ -140,8 +147,7 @@ function findSimilar({ before, after }: Place, minSimilarity: number) {
     const counts = after.map(() => 0);
     for (const word of old.vocabulary) for (const { at } of blocksWith.get(word) ?? []) counts[at]! += 1;
     return after.flatMap((now, at) => {
-      const isBeginning =
-        old.key.startsWith(now.key) || (old.block.type !== 'heading' && now.key.startsWith(old.key));
+      const isBeginning = isStart(now, old) || (old.block.type !== 'heading' && isStart(old, now));
       const size = Math.max(old.vocabulary.size, now.vocabulary.size) || 1;
       const similarity = isBeginning ? 1 : counts[at]! / size;
       const rank = similarity - Math.min(Math.abs(oldAt - at), 5) / 10;
@@ -150,3 +156,7 @@ function findSimilar({ before, after }: Place, minSimilarity: number) {
   });
   return pairs.sort((one, other) => other.rank - one.rank);
 }
+
+/** Whether a text begins with another one. Whole words count: “Yes” does not begin “Yesterday it rained”. */
+const isStart = (start: Part, text: Part) =>
+  text.key.startsWith(start.key) && [...start.vocabulary].every((word) => text.vocabulary.has(word));

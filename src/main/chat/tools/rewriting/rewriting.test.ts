@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { requireEditorDocument } from '#shared/documents/editor-schema';
 import { childNodes, type DocumentNode, richTextToMarkdown } from '#shared/documents/index';
-import { proseForAi } from '#shared/kept-from-ai';
+import { proseForAi, stripAiHiddenSections } from '#shared/kept-from-ai';
 import { createRandom } from '../../../../../test/support/seeded-random';
 import { rewriteText } from './index';
 
@@ -149,7 +149,31 @@ test.each<Case>([
     'all paragraphs change places, each with another word',
     '<p>Ann read the letter.</p><quote><p>The <i>boat</i> is old.</p><p>It was cold.</p></quote><p></p><ul><li><p>Two long oars</p></li></ul><p>She shut the door.</p>',
     () => 'He shut the door.\n\nTwo short oars\n\nIt is cold.\n\nThe boat was old.\n\nAnn got the letter.',
-    '<p>He shut the door.</p><quote><p>Two short oars</p><p>It is cold.</p></quote><p></p><ul><li><p>The <i>boat</i> was old.</p></li></ul><p>Ann got the letter.</p>',
+    '<p>He shut the door.</p><ul><li><p>Two short oars</p></li></ul><p></p><quote><p>It is cold.</p><p>The <i>boat</i> was old.</p></quote><p>Ann got the letter.</p>',
+  ],
+  [
+    'a divider stays between two scenes that change places, and a blank line below its paragraph',
+    '<p>Ann woke.</p><p></p><p>It rained.</p><hr><p>Bo slept.</p><secret><p>He did it.</p></secret><p>Tea.</p>',
+    () => 'Bo slept.\n\nTea.\n\nAnn woke.\n\nIt rained.',
+    '<p>Bo slept.</p><secret><p>He did it.</p></secret><p>Tea.</p><hr><p>Ann woke.</p><p></p><p>It rained.</p>',
+  ],
+  [
+    'of two dividers one stays when all between them is deleted',
+    '<p>Ann woke.</p><hr><p>It rained.</p><p></p><p>Bo slept.</p><hr><p>Tea.</p>',
+    () => 'Ann woke.\n\nTea.',
+    '<p>Ann woke.</p><hr><p>Tea.</p>',
+  ],
+  [
+    'a paragraph moves from above a list to below it, and another one into the list',
+    '<p>To buy:</p><p>Ann woke.</p><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul><p>Tea.</p>',
+    () => 'Rope\n\nAnn woke.\n\nSalt\n\nTo buy:\n\nTea.',
+    '<ul><li><p>Rope</p></li><li><p>Ann woke.</p></li><li><p>Salt</p></li></ul><p>To buy:</p><p>Tea.</p>',
+  ],
+  [
+    'a list and a section move as a whole',
+    '<ul><li><p>Rope</p></li><li><p>Salt</p></li></ul><p>One.</p><part><p>Two.</p><p></p><p>Three.</p></part><p>Four.</p><p>Five.</p>',
+    () => 'Two.\n\nThree.\n\nOne.\n\nFour.\n\nFive.\n\nRope\n\nSalt',
+    '<part><p>Two.</p><p></p><p>Three.</p></part><p>One.</p><p>Four.</p><p>Five.</p><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
   ],
   [
     'a dropped heading, between a paragraph that is split and one that begins with its word',
@@ -227,12 +251,18 @@ test.each<[what: string, lines: string, expected: string, before?: string]>([
   ['is joined with the next one', 'Ann ran. It rained on Ann all night.|Nobody came.', 'a c'],
   ['is split', 'Ann ran.|It rained|on Ann all night.|Nobody came.', 'a b - c'],
   [
+    'begins a word of a new one',
+    'Nobody came.|Ann ran.|Yesterday it rained.',
+    'b c -',
+    'Yes|Nobody came.|Ann ran.',
+  ],
+  [
     'changes places with similar ones and is corrected',
     'It felt cold and Bo slept.|It was cold and late. She ran to her.|He ran to her. It was cold there.',
     'c b a',
     'She ran to her. It was cold there.|It was cold and late. He ran to her.|It was cold and Bo slept.',
   ],
-])('a paragraph that %s stays the same one', (_, lines, expected, before) => {
+])('paragraphs keep their ids when one %s', (_, lines, expected, before) => {
   const texts = (before ?? 'Ann ran.|It rained on Ann all night.|Nobody came.').split('|');
   const stored = document(texts.map((text) => `<p>${text}</p>`).join(''));
   for (const [index, block] of stored.content!.entries()) block.attrs = { id: 'abc'[index] };
@@ -283,9 +313,34 @@ test.each<Case>([
     replace('40', '41'),
     '<p>**Ann** rows.</p><ul><li><p>Age: 41</p></li><li><p>Tall</p></li></ul><p>1. May</p><p>She waits.</p>',
   ],
+  [
+    'plain quotes, and lists with something between them that the model does not see',
+    '<p>“I’m <u>here</u>.”</p><ul><li><p>Tall</p></li></ul><hr><ul><li><p><u>Loud</u></p></li></ul><secret><p>x</p></secret><ul><li><p>Old</p></li></ul>',
+    (text) => text.replace('“I’m here.”', '"I\'m back."').replace('Old', 'Very old'),
+    '<p>“I’m <u>back</u>.”</p><ul><li><p>Tall</p></li></ul><hr><ul><li><p><u>Loud</u></p></li></ul><secret><p>x</p></secret><ul><li><p>Very old</p></li></ul>',
+  ],
+  [
+    'plain quotes in a text that has not changed',
+    '<p>“I’m <u>here</u>.”</p><ul><li><p>Tall</p><p><u>and</u> loud</p></li></ul>',
+    (text) => text.replace('“I’m here.”', '"I\'m here."'),
+    '<p>“I’m <u>here</u>.”</p><ul><li><p>Tall</p><p><u>and</u> loud</p></li></ul>',
+  ],
+  [
+    'typographic quotes replace plain ones',
+    '<p>"I\'m <u>here</u>."</p>',
+    () => '“I’m here.”',
+    '<p>“I’m <u>here</u>.”</p>',
+  ],
+  [
+    'an empty list item is filled, and an item becomes a paragraph between two lists',
+    '<ul><li><p><u>Tall</u></p></li><li><p></p></li><li><p><u>Loud</u></p></li><li><p>Old</p></li></ul>',
+    () => '- Tall\n- Kind\n\nLoud\n\n- Old',
+    '<ul><li><p><u>Tall</u></p></li><li><p>Kind</p></li></ul><p><u>Loud</u></p><ul><li><p>Old</p></li></ul>',
+  ],
 ])('Markdown: %s', (_, before, change, after) => {
   const stored = document(before);
-  const result = rewriteText(stored, change(richTextToMarkdown(stored)), 'markdown');
+  const seen = richTextToMarkdown(stripAiHiddenSections(stored));
+  const result = rewriteText(stored, change(seen), 'markdown');
   expect(written(result)).toBe(after);
   requireEditorDocument(result, 'plain');
 });
@@ -321,7 +376,7 @@ test('after random changes the text reads as the model wrote it, and hidden part
     (parts, at) => parts.push(...parts.splice(at, 2)),
     (parts, at) => parts.splice(at, 1, `${parts[at]} ${sentence()}`),
   ];
-  const unseen = (source: string) => source.match(/<(beat|secret)>.*?<\/\1>/g);
+  const unseen = (source: string) => source.match(/<(beat|secret)>.*?<\/\1>/g)?.sort();
   for (let round = 0; round < 300; round += 1) {
     const before = Array.from({ length: 1 + dice.below(8) }, () => dice.pick(blocks)()).join('');
     const stored = document(before);

@@ -7,7 +7,10 @@ import {
   type EditorDocument,
   markdownTextToDoc,
   nodeToMarkdown,
+  richTextToMarkdown,
 } from '#shared/documents/index';
+import { isHiddenSection, stripAiHiddenSections } from '#shared/kept-from-ai';
+import { LISTS, type Line } from './blocks';
 import { vocabularyOf, type WithVocabulary } from './match-blocks';
 import { isNotBlank, type Word, wordsOf } from './words';
 
@@ -18,22 +21,27 @@ export interface Part extends WithVocabulary {
   words: Word[];
   /** The level of a heading, or 0 for a paragraph. Undefined if the format does not show it. */
   level?: number;
-  /** The type of the list that contains the block, or null. Undefined if the format does not show it. */
-  list?: string | null;
-  /** Whether it stands in a quote. Undefined if the format does not show it. */
-  isQuoted?: boolean;
+  /**
+   * The types of the lists and quotes around the block, from the outside. For the first text of a list item, the item does
+   * not count. Undefined if the format does not show them.
+   */
+  lists?: string[];
+  /** The type of the list to which plain words belong that the model has put behind a bullet or a number. */
+  newList?: string;
 }
 
 /** A block of the stored text. */
-export interface StoredPart extends Part {
-  block: DocumentNode;
+export interface StoredPart extends Part, Line {
+  number: number;
 }
 
 /** A format in which models read and write texts. */
 export interface TextFormat {
-  /** Prepares the stored document, so that its blocks match those that the model sees. */
-  prepare(document: EditorDocument): EditorDocument;
+  /** Prepares the stored document, so that its blocks match those that the model sees. `text` is the model's new one. */
+  prepare(document: EditorDocument, text: string): EditorDocument;
   readBlock(block: DocumentNode): Part;
+  /** The lists and quotes around each text, as the model has read them. */
+  readLists(document: EditorDocument): string[][];
   /** Splits the model's text into blocks. `knownKeys` are the keys of the stored blocks, `itemKeys` of those in lists. */
   parseText(text: string, knownKeys: ReadonlySet<string>, itemKeys: ReadonlySet<string>): Part[];
   /** Corrects the marks that the new words took over from the old ones, or line breaks that those did not have. */
@@ -58,6 +66,7 @@ const ITEM = /^\s*(?:([-*•])|\d+[.)])\s+/;
 export const plainWords: TextFormat = {
   prepare: (document) => document,
   readBlock: (block) => toPart(block),
+  readLists: () => [],
   parseText(text, knownKeys, itemKeys) {
     const isKnown = (part: string) => knownKeys.has(normalize(part));
     const isItem = (line: string) => ITEM.test(line) && !isKnown(line);
@@ -79,8 +88,8 @@ export const plainWords: TextFormat = {
       .map((part) => {
         const [marker = '', bullet] = addsMarkers && isItem(part) ? ITEM.exec(part)! : [];
         const content = [{ type: 'text', text: normalize(part.slice(marker.length)) }];
-        const list = marker ? (bullet ? 'bulletList' : 'orderedList') : undefined;
-        return { ...toPart({ type: 'paragraph', content }), list };
+        const newList = marker ? (bullet ? 'bulletList' : 'orderedList') : undefined;
+        return { ...toPart({ type: 'paragraph', content }), newList };
       });
   },
   adjustWords(words, _, before) {
@@ -95,11 +104,13 @@ const MARKS = Object.keys(editorSchemas.plain.marks);
 
 /** The format of lore entries. */
 export const markdown: TextFormat = {
-  prepare: (document) => ({ ...document, content: withRealLists(document) }),
+  prepare: (document, text) => ({ ...document, content: withSeenLists(document, EMPTY_ITEM.test(text)) }),
   readBlock(block) {
     const parts = readMarkdown(nodeToMarkdown(block));
     return { ...toPart(block), key: parts.map(({ key }) => key).join('\n'), level: parts[0]?.level };
   },
+  readLists: (document) =>
+    readMarkdown(richTextToMarkdown(stripAiHiddenSections(document))).map(({ lists }) => lists!),
   parseText: readMarkdown,
   adjustWords: (words, written) =>
     words.map(({ text, marks }, index) => {
@@ -109,31 +120,45 @@ export const markdown: TextFormat = {
     }),
 };
 
+const EMPTY_ITEM = /^[> ]*(?:-|\d+\.)[^\S\n]*$/m;
+
+/** Reads the texts of Markdown. Empty list items and quotes have none, while a marker alone would count as text. */
 function readMarkdown(text: string): Part[] {
-  return readBlocks(markdownTextToDoc(text));
+  return readBlocks(markdownTextToDoc(text.replace(/^[> ]*(?:-|\d+\.)?[^\S\n]*$/gm, '')));
 }
 
-function readBlocks(parent: DocumentNode, list: string | null = null): Part[] {
-  return childNodes(parent).flatMap((block, index) => {
-    if (block.type === 'listItem') return readBlocks(block, parent.type);
-    if (block.type !== 'paragraph' && block.type !== 'heading') return readBlocks(block);
-    if (docToPlainText(block) === '') return [];
+function readBlocks(parent: DocumentNode, lists: string[] = []): Part[] {
+  const texts = childNodes(parent).filter((block) => docToPlainText(block) !== '');
+  return texts.flatMap((block, index) => {
+    if (block.type !== 'paragraph' && block.type !== 'heading')
+      return readBlocks(block, [...lists, block.type]);
     const level = block.type === 'heading' ? Number(block.attrs?.level) : 0;
     const part = toPart(block, nodeToMarkdown(block));
     // Leading spaces come from the indented XML in which the model has read the text.
     const words = part.words.slice(part.words.findIndex(isNotBlank));
-    // Only the first paragraph of a list item begins a new item.
-    return [{ ...part, words, level, list: index ? null : list, isQuoted: parent.type === 'blockquote' }];
+    const isItem = parent.type === 'listItem' && index === 0;
+    return [{ ...part, words, level, lists: isItem ? lists.slice(0, -1) : lists }];
   });
 }
 
-/** Turns a paragraph whose lines look like list items into a real list, because the model sees it as one. */
-function withRealLists(parent: DocumentNode): DocumentNode[] {
+/**
+ * Turns a paragraph whose lines look like list items into a real list, because the model sees it as one. It also sees
+ * empty list items, and has filled or removed them if its text has none.
+ */
+function withSeenLists(parent: DocumentNode, hasEmptyItems: boolean): DocumentNode[] {
   return childNodes(parent).flatMap((block) => {
-    if (block.type !== 'paragraph')
-      return block.content ? { ...block, content: withRealLists(block) } : block;
+    if (isHiddenSection(block)) return block;
+    if (block.type !== 'paragraph') {
+      const content = withSeenLists(block, hasEmptyItems);
+      const isGone =
+        block.type === 'listItem' ? !docToPlainText(block) : LISTS.includes(block.type) && !content.length;
+      if (isGone && !hasEmptyItems) return [];
+      return block.content ? { ...block, content } : block;
+    }
     const text = nodeToMarkdown(block);
     const parts = readMarkdown(text);
-    return parts.length > 1 && parts.some(({ list }) => list) ? markdownTextToDoc(text).content : block;
+    return parts.length > 1 && parts.some(({ lists }) => lists!.length)
+      ? markdownTextToDoc(text).content
+      : block;
   });
 }
