@@ -6,7 +6,11 @@ import { replaceChangedParts } from './replace-changed-parts';
 const document = (...lines: string[]) =>
   editorSchemas.plain.nodeFromJSON({
     type: 'doc',
-    content: lines.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+    content: lines.map((text, id) => ({
+      type: 'paragraph',
+      attrs: { id: `line ${id}` },
+      content: [{ type: 'text', text }],
+    })),
   });
 
 test('a position between changed words stays in its paragraph', () => {

@@ -22,7 +22,7 @@ export interface Token {
   to: number;
 }
 
-const WORD = /[^\S\n]+|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]|\n/gu;
+const WORD = /[^\S\n]|[\p{L}\p{M}\p{N}_]+|[^\s\p{L}\p{M}\p{N}_]|\n/gu;
 
 /** The words, punctuation marks and spaces of a text. */
 export const wordsIn = (text: string): { text: string }[] =>

@@ -95,6 +95,36 @@ test.each([
   ['adds words behind the selected one', 'a: It was [warm].', 'a: It was [warm] and late.'],
   ['removes the first selected words', 'a: It was [blue and warm].', 'a: It was [warm].'],
   [
+    'corrects the selected word, and uses the old one further down',
+    'a: Then [Bo] left.',
+    'a: Then [Tom] left. / b: Bo came back.',
+  ],
+  [
+    'takes the paragraph of a selected word that stands twice out of a list',
+    'a- Ann ran. / b- It [was] late. / c: It was cold.',
+    'a- Ann ran. / c: It was cold. / b: It [was] late.',
+  ],
+  [
+    'moves a paragraph between the selected words',
+    'a: Ann [ran. / b: It] rained. / c: Bo slept.',
+    'a: Ann ran. / c: Bo slept. / b: It^ rained.',
+  ],
+  [
+    'changes the order of the selected paragraphs',
+    'a: [Ann ran. / b: It rained. / c: Bo slept.]',
+    'c: [Bo slept. / a: Ann ran. / b: It rained.]',
+  ],
+  [
+    'moves the sentence to another paragraph, and corrects it',
+    'a: Ann ran home. It rained all^ night. / b: Bo slept.',
+    'a: Ann ran home. / b: Bo slept. It rained all^ day.',
+  ],
+  [
+    'joins two paragraphs, between which it does not see another one',
+    'a: Ann ran. / b: Bo slept. / c: It^ rained.',
+    'a: Ann ran. It^ rained. / b: Bo slept.',
+  ],
+  [
     'joins the paragraphs of the selected words',
     'a: Ann [ran. / b: It was] late.',
     'a: Ann [ran. It was] late.',

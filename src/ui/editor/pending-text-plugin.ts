@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import { isHistoryTransaction } from '@tiptap/pm/history';
-import type { Node, ResolvedPos } from '@tiptap/pm/model';
+import type { Node } from '@tiptap/pm/model';
 import { type EditorState, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { Mapping, type StepMap, Transform } from '@tiptap/pm/transform';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
@@ -23,7 +23,7 @@ import {
   changeAround,
   changesWaiting,
   continueText,
-  findWords,
+  followPassage,
   isChanged,
   isContinuedByWriter,
   isSaved,
@@ -36,6 +36,7 @@ import {
   removeWhole,
   replaceText,
   restoreOriginal,
+  skipSpace,
   takeBack,
   versionsOf,
   withoutWaiting,
@@ -150,12 +151,12 @@ function mapPending({ awaited, texts, stepOfParts }: PendingState, tr: Transacti
 }
 
 /** Moves a place with the text around it. A place for new text stays behind the words before it. */
-function mapPlace(awaited: AwaitedText, { mapping }: Transaction): AwaitedText | [] {
+function mapPlace(awaited: AwaitedText, { before, mapping, doc }: Transaction): AwaitedText | [] {
   const { from, to } = awaited.place;
-  const isPassage = from < to;
-  const place = { from: mapping.map(from, isPassage ? 1 : -1), to: mapping.map(to, -1) };
-  const isDeleted = isPassage && place.from >= place.to;
-  return isDeleted ? [] : { ...awaited, place };
+  const position = mapping.map(from, -1);
+  const place =
+    from < to ? followPassage(before, awaited.place, mapping, doc) : { from: position, to: position };
+  return place ? { ...awaited, place } : [];
 }
 
 const flags = (callId: string, attributes: object) => ({
@@ -298,7 +299,7 @@ export function showText(editor: Editor, callId: string, blocks: DocumentNode[],
   const text = awaited ? begin(awaited.place) : continueText(tr, known!, written);
   // The writer may be in the middle of a word at the end of what they have changed.
   const isWriterAtEnd = known !== undefined && isContinuedByWriter(known);
-  keepCaret(tr, state, isWriterAtEnd ? -1 : 1);
+  keepCaret(tr, state.selection, isWriterAtEnd ? -1 : 1);
   // A caret below a beat, or behind what its model has written so far, stays behind the growing text. So does one within the
   // version before.
   const { empty, head } = state.selection;
@@ -375,7 +376,7 @@ function remove(editor: Editor, callId: string, keepsTyped = false): DocumentRan
   // The writer may be typing one of the kept words.
   if (keepsTyped) replaceChangedParts(tr, next.doc);
   else for (const step of next.steps) tr.step(step);
-  keepCaret(tr, state);
+  keepCaret(tr, state.selection);
   const change = asModelChange(tr, (pending) => {
     const { awaited, texts = [] } = withoutCall(callId)(pending);
     return { awaited, texts: replaced?.earlier ? [...texts, replaced.earlier] : texts };
@@ -423,45 +424,26 @@ export function putAsideWithout(editor: Editor, callId: string) {
  * Moves a caret whose text was removed below the beat that ends the scene, or to the end of the text before it, not to
  * the start of the next paragraph. `side` is -1 if it stays before words that were added there.
  */
-function keepCaret(tr: Transaction, { selection }: EditorState, side = 1) {
+function keepCaret(tr: Transaction, selection: Selection, side = 1) {
   if (!(selection instanceof TextSelection)) return;
   const { pos, deletedAcross } = tr.mapping.mapResult(selection.head, side);
-  const $head = tr.doc.resolve(deletedAcross ? tr.mapping.map(selection.head) : pos);
+  const position = deletedAcross ? tr.mapping.map(selection.head) : pos;
+  const $head = tr.doc.resolve(skipSpace(selection.$head.doc, selection.head, tr.doc, position));
+  const isThere = tr.selection.empty && tr.selection.head === $head.pos;
   if (!$head.parent.inlineContent) tr.setSelection(caretBetweenBlocks($head) ?? Selection.near($head, -1));
-  else if (selection.empty && tr.selection.head !== $head.pos) tr.setSelection(new TextSelection($head));
+  else if (selection.empty && !isThere) tr.setSelection(new TextSelection($head));
 }
 
-/** Keeps the caret beside the same words, and the same words selected, wherever others have moved them. */
-function followWords(tr: Transaction, { selection }: EditorState) {
+/** Keeps the same words selected, wherever others have moved them. If they are no longer one passage, only the caret stays. */
+function keepSelection(tr: Transaction, { doc, selection }: EditorState) {
   if (!(selection instanceof TextSelection)) return;
-  if (selection.empty) followCaret(tr, selection.$head);
-  else keepSelected(tr, selection);
-}
-
-function followCaret(tr: Transaction, { doc, pos, parent, parentOffset }: ResolvedPos) {
-  // Twenty letters tell most places apart.
-  const [before, behind] = [parentOffset, parent.content.size - parentOffset].map((size) =>
-    Math.min(size, 20),
-  ) as [number, number];
-  let caret = findWords(doc, { from: pos - before, to: pos }, tr.doc)?.to;
-  // The words behind the caret lead to its place only if others have removed those before it.
-  if (tr.mapping.mapResult(pos, -1).deletedBefore)
-    caret ??= findWords(doc, { from: pos, to: pos + behind }, tr.doc)?.from;
-  if (caret !== undefined && caret !== tr.selection.head)
-    tr.setSelection(TextSelection.create(tr.doc, caret));
-}
-
-function keepSelected(tr: Transaction, selection: TextSelection) {
-  const { $from, from, to, anchor, head } = selection;
-  // Words that others add beside the selected ones are not selected.
-  const words = findWords($from.doc, selection, tr.doc) ?? {
-    from: tr.mapping.map(from, 1),
-    to: tr.mapping.map(to, -1),
-  };
-  // Words that others have removed leave the caret where `keepCaret` has put it.
-  if (words.from === words.to) return;
-  const ends = [words.from, Math.max(words.from, words.to)].map((end) => tr.doc.resolve(end));
-  const [$anchor, $head] = anchor < head ? ends : ends.toReversed();
+  const passage = selection.empty ? undefined : followPassage(doc, selection, tr.mapping, tr.doc);
+  // Words that others add behind the caret must not tear the word apart that the writer is typing. At the beginning of a paragraph
+  // there is none, and the caret stays before the word that follows it.
+  if (!passage)
+    return keepCaret(tr, new TextSelection(selection.$head), selection.$head.parentOffset ? -1 : 1);
+  const ends = [passage.from, passage.to].map((end) => tr.doc.resolve(end));
+  const [$anchor, $head] = selection.anchor < selection.head ? ends : ends.toReversed();
   const next = TextSelection.between($anchor!, $head!);
   if (!next.eq(tr.selection)) tr.setSelection(next);
 }
@@ -570,9 +552,7 @@ export function externalChange(
   replaceChangedParts(tr, next.doc);
   const open = marked.filter((text) => !closed.includes(text));
   removeMarks(tr, open);
-  // Words that others add behind the caret must not tear the word apart that the writer is typing.
-  keepCaret(tr, state, -1);
-  followWords(tr, state);
+  keepSelection(tr, state);
   const update: PendingChange = ({ texts }) => ({
     texts: texts
       .filter(({ callId }) => open.some((text) => text.callId === callId))
@@ -603,10 +583,10 @@ function changeAccepted(
   const isChangedAt = (position: number) =>
     changed.some(({ from, to }) => from <= mapping.map(position) && mapping.map(position) <= to);
   const closed = places.filter(({ pieces }) => {
-    const kept = pieces.map((piece) => [mapping.map(piece.from), mapping.map(piece.to, -1)] as const);
-    const isGone = kept.every(([from, to]) => from >= to);
-    if (isGone || (isUndo && (isChangedAt(pieces[0]!.from) || isChangedAt(pieces.at(-1)!.to)))) return true;
-    for (const [from, to] of kept) if (from < to) tr.addMark(from, to, markOfPiece(doc, pieces[0]!));
+    const kept = pieces.flatMap((piece) => followPassage(doc, piece, mapping, tr.doc) ?? []);
+    if (!kept.length || (isUndo && (isChangedAt(pieces[0]!.from) || isChangedAt(pieces.at(-1)!.to))))
+      return true;
+    for (const { from, to } of kept) tr.addMark(from, to, markOfPiece(doc, pieces[0]!));
     return false;
   });
   return closed.map(({ text }) => text);

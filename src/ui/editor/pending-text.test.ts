@@ -166,6 +166,16 @@ test.each([
   expect(withoutWaiting(tr.doc, [changed.get(text)!]).toJSON()).toEqual(joined.toJSON());
 });
 
+test('a rewriting of two paragraphs ends when others move one of them away', () => {
+  const doc = read('It was late.\n\nNobody slept.\n\nThe river rose.\n\nThen it fell.');
+  const tr = new Transform(doc);
+  const text = write(tr, passage(doc, 'The river', 'it fell.'), 'It rained.');
+  const moved = doc.copy(Fragment.from([2, 0, 1, 3].map((at) => doc.child(at))));
+  const changed = changeAround(tr, [text], () => replaceChangedParts(tr, moved));
+  expect(changed.size).toBe(0);
+  expect(tr.doc.toJSON()).toEqual(moved.toJSON());
+});
+
 test('new text stays within the block that holds its place', () => {
   const tr = new Transform(scene);
   write(tr, places['nothing, within a quote']!, 'It rose.\n\nNobody spoke.');

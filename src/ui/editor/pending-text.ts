@@ -1,6 +1,6 @@
 import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model';
 import { Selection, type Transaction } from '@tiptap/pm/state';
-import { type Mappable, Mapping, ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { type Mappable, Mapping, ReplaceStep, type Step, Transform } from '@tiptap/pm/transform';
 import { addMarkToNodes, type DocumentNode } from '#shared/documents/index';
 import { isSameValue } from '#shared/same-value';
 import { changesBetween } from '#shared/sequence-diff';
@@ -480,30 +480,56 @@ export function withoutWaiting(
 }
 
 /**
- * Finds words of a paragraph in a changed text. Those that stand once in both texts are the same words, wherever others have put
- * them. Returns undefined for all others.
+ * Finds the place to which a change has moved a passage. Its paragraphs may have changed places within it. Returns undefined if it is
+ * gone, or is no longer one passage: then a divider, or an edge of a paragraph, that was outside of it stands in between.
  */
-export function findWords(before: Node, { from, to }: DocumentRange, doc: Node): DocumentRange | undefined {
-  const $from = before.resolve(from);
-  const end = $from.end();
-  if (!$from.parent.isTextblock || to > end || !before.textBetween(from, to).trim()) return undefined;
-  // With the letter behind them, "boat" is not found in "boats".
-  const words = before.textBetween(from, Math.min(to + 1, end), null, '\n');
-  const [place, other] = placesOf(words, doc);
-  const isSingle = place !== undefined && other === undefined && placesOf(words, before).length === 1;
-  return isSingle ? { from: place, to: place + to - from } : undefined;
-}
-
-function placesOf(words: string, doc: Node): number[] {
-  const places: number[] = [];
-  doc.descendants((block, position) => {
-    if (!block.isTextblock) return true;
-    const text = block.textBetween(0, block.content.size, null, '\n');
-    for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1))
-      places.push(position + 1 + at);
+export function followPassage(
+  before: Node,
+  { from, to }: DocumentRange,
+  mapping: Mappable,
+  doc: Node,
+): DocumentRange | undefined {
+  const [start, end] = [mapping.map(from, 1), skipSpace(before, to, doc, mapping.map(to, -1))];
+  const passage = start < end ? { from: start, to: end } : { from: Infinity, to: 0 };
+  const isInLine = (text: Node, one: number, other: number) =>
+    text.resolve(one).parent.isTextblock && text.resolve(one).sameParent(text.resolve(other));
+  // Words of one paragraph are followed without a look at all others, which takes long after thousands of changes.
+  if (isInLine(before, from, to) && isInLine(doc, start, end)) return start < end ? passage : undefined;
+  // A passage of whole blocks begins before the edge of the first one, and ends behind that of the last one.
+  const [distance, endDistance] = [from, to].map((at) => (before.resolve(at).parent.isTextblock ? 0 : 1));
+  const others: number[] = [];
+  const follow = (edge: number, side: -1 | 1) => {
+    const { pos, deletedAcross } = mapping.mapResult(edge, side);
+    if (deletedAcross || edge === from || edge === to) return;
+    if (edge < from || to < edge) return others.push(pos);
+    passage.from = Math.min(passage.from, pos - distance!);
+    passage.to = Math.max(passage.to, pos + endDistance!);
+  };
+  before.descendants(({ isTextblock, isLeaf, content }, position) => {
+    if (isLeaf && (position < from || to <= position)) others.push(mapping.map(position));
+    if (!isTextblock) return true;
+    follow(position + 1, 1);
+    follow(position + 1 + content.size, -1);
     return false;
   });
-  return places;
+  const isWhole = !others.some((edge) => passage.from < edge && edge < passage.to);
+  return isWhole && passage.from < passage.to ? passage : undefined;
+}
+
+/** A place behind a word that others have removed is now behind the word before it, and not behind the space between them. */
+export function skipSpace(before: Node, position: number, doc: Node, newPosition: number): number {
+  const [letter, newLetter] = [
+    before.textBetween(position - 1, position),
+    doc.textBetween(newPosition - 1, newPosition),
+  ];
+  return letter.trim() && newLetter === ' ' ? newPosition - 1 : newPosition;
+}
+
+/** Moves a step with the passage that it replaces. */
+function followStep(step: Step, before: Node, mapping: Mappable, doc: Node): Step | null {
+  if (!(step instanceof ReplaceStep) || step.from === step.to) return step.map(mapping);
+  const passage = followPassage(before, step, mapping, doc);
+  return passage ? new ReplaceStep(passage.from, passage.to, step.slice) : null;
 }
 
 /**
@@ -530,10 +556,7 @@ export function changeAround(
   mapping.appendMapping(tr.mapping);
   for (let index = end - 1; index >= start; index--) {
     const inverse = tr.steps[index]!.invert(tr.docs[index]!);
-    const found = inverse instanceof ReplaceStep && findWords(tr.docs[index + 1] ?? tr.doc, inverse, tr.doc);
-    const step = found
-      ? new ReplaceStep(found.from, found.to, inverse.slice)
-      : inverse.map(mapping.slice(index + 1));
+    const step = followStep(inverse, tr.docs[index + 1] ?? tr.doc, mapping.slice(index + 1), tr.doc);
     const text = textOfStep.get(index);
     const isReplaced = !text?.isAccepted && step instanceof ReplaceStep;
     const original = isReplaced ? tr.doc.slice(step.from, step.to) : undefined;

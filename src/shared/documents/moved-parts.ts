@@ -1,0 +1,168 @@
+import { Fragment, type Node, Slice } from '@tiptap/pm/model';
+import { ReplaceStep, Transform } from '@tiptap/pm/transform';
+import { changesBetween } from '../sequence-diff';
+import { wordsIn } from './text-tokens';
+
+/*
+ * Lines and words that another version of a text has elsewhere. A line is a paragraph, a heading or a divider. Its id tells that both
+ * texts have it, wherever it stands. Words move from one line to another when others move a sentence, or split or join lines.
+ */
+
+export interface Line {
+  block: Node;
+  id: string | null;
+  /** The blocks around it, and its own id. */
+  path: string;
+  isNested: boolean;
+  from: number;
+}
+
+export const isLine = (block: Node): boolean => block.isTextblock || block.isLeaf;
+
+export function linesIn(blocks: Fragment, around = '', start = 0): Line[] {
+  const lines: Line[] = [];
+  blocks.forEach((block, offset) => {
+    const { type, attrs, isLeaf, content } = block;
+    const from = start + offset;
+    // A divider is never the same line as a paragraph.
+    const id = isLeaf && attrs.id ? `divider ${attrs.id}` : attrs.id;
+    const path = `${around} ${id}`;
+    const typedPath = `${path} ${type.name}`;
+    // The first line of a list item has to be a paragraph. One that becomes a heading moves, so that this is always so.
+    const linePath = around.endsWith('listItem') ? typedPath : path;
+    if (isLine(block)) lines.push({ block, id, path: linePath, isNested: around !== '', from });
+    else lines.push(...linesIn(content, typedPath, from + 1));
+  });
+  return lines;
+}
+
+/** A word, a sign or a space. */
+export interface Word {
+  /** Its letters and its format. */
+  key: string;
+  line: Line;
+  from: number;
+  to: number;
+}
+
+export function wordsOf(line: Line): Word[] {
+  const words: Word[] = [];
+  let to = line.from + 1;
+  line.block.forEach(({ text = '\n', marks }) => {
+    const format = marks.length ? JSON.stringify(marks) : '';
+    for (const word of wordsIn(text)) {
+      const from = to;
+      to += word.text.length;
+      words.push({ key: format + word.text, line, from, to });
+    }
+  });
+  return words;
+}
+
+/** A part of a text that stands elsewhere in the other one, where it has the same key. */
+export interface Part {
+  key: string;
+  from: number;
+  to: number;
+  /** The line, if it moves as a whole. */
+  line?: Node;
+  /** The empty paragraph that stands in its place meanwhile, because a list item or a quote cannot be empty. */
+  gap?: Node;
+}
+
+export interface Moves {
+  /** The moved parts of both texts, in their order there. */
+  parts: [Part[], Part[]];
+  /** The other text without them. */
+  rest: Node;
+}
+
+/** Removes parts of a text, from the first to the last. */
+export function takeOut(tr: Transform, parts: Part[]): Node {
+  const { size } = tr.doc.content;
+  for (const { from, to, gap } of parts) {
+    const moved = tr.doc.content.size - size;
+    tr.step(new ReplaceStep(from + moved, to + moved, new Slice(Fragment.from(gap), 0, 0)));
+  }
+  return tr.doc;
+}
+
+/** Finds the lines that stand in another order or in other blocks in the other text. */
+export function findMovedLines(before: Node, after: Node): Moves {
+  const texts = [before, after].map(({ content }) => linesIn(content)) as [Line[], Line[]];
+  const ids = texts.map((lines) => new Set(lines.map(({ id }) => id)));
+  const [lines, newLines] = texts.map((all) =>
+    all.filter(({ id }) => id && ids.every((each) => each.has(id))),
+  ) as [Line[], Line[]];
+  const pathOf = ({ path }: Line) => path;
+  const changes = changesBetween(lines.map(pathOf), newLines.map(pathOf));
+  const moved = new Set(changes.flatMap(({ from, to }) => lines.slice(from, to).map(({ id }) => id)));
+  const parts = texts.map((all) => {
+    const isEmptied = all.every(({ id }) => moved.has(id));
+    return all
+      .filter(({ id }) => moved.has(id))
+      .map(({ id, block, from, isNested }) => ({
+        key: id,
+        from,
+        to: from + block.nodeSize,
+        line: block,
+        gap: isNested || isEmptied ? block.type.schema.node('paragraph') : undefined,
+      }));
+  }) as [Part[], Part[]];
+  // Thousands of steps would take long, so all moved lines are removed at once.
+  const gaps = new Map(parts[1].map(({ line, gap }) => [line, gap ?? []]));
+  const withoutMoved = (block: Node): Node | Node[] =>
+    gaps.get(block) ??
+    (isLine(block) ? block : block.copy(Fragment.from(block.children.flatMap(withoutMoved))));
+  return { parts, rest: withoutMoved(after) as Node };
+}
+
+/** Finds the words that stand in another line in the other text. */
+export function findMovedWords(before: Node, after: Node): Moves {
+  const texts = [before, after].map(({ content }) => linesIn(content));
+  const versions = texts.map((lines) => new Map(lines.map(({ id, block }) => [id, block.textContent])));
+  const [words, newWords] = texts.map((lines, index) =>
+    lines.filter(({ id, block }) => versions[1 - index]!.get(id) !== block.textContent).flatMap(wordsOf),
+  ) as [Word[], Word[]];
+  const newPlaces = singlePlaces(newWords);
+  const starts = [...singlePlaces(words)].map(([key, at]) => [at, newPlaces.get(key) ?? -1] as const);
+  const parts: Moves['parts'] = [[], []];
+  const found = new Set<Word>();
+  for (const [at, newAt] of starts) {
+    const [line, newLine] = [words[at]?.line, newWords[newAt]?.line];
+    if (!line || !newLine) continue;
+    const isSame = (offset: number) => {
+      const [word, newWord] = [words[at + offset], newWords[newAt + offset]];
+      const isInLines = word?.line === line && newWord?.line === newLine;
+      return isInLines && word.key === newWord.key && !found.has(word) && !found.has(newWord);
+    };
+    let [start, end] = [0, 0];
+    while (isSame(end)) end++;
+    if (!end) continue;
+    while (isSame(start - 1)) start--;
+    const runs = [words.slice(at + start, at + end), newWords.slice(newAt + start, newAt + end)];
+    for (const word of runs.flat()) found.add(word);
+    // The lines beside them may be the same too, even if others have equal words.
+    starts.push([at + start - 1, newAt + start - 1], [at + end, newAt + end]);
+    const size = words[at + end - 1]!.to - words[at + start]!.from;
+    // A few words can be the same by chance, unless they are all of a line.
+    const isMoved = size >= 12 || [line, newLine].some(({ block }) => block.content.size === size);
+    if (line.id === newLine.id || !isMoved) continue;
+    for (const [index, [first]] of runs.entries())
+      parts[index]!.push({ key: String(at + start), from: first!.from, to: first!.from + size });
+  }
+  for (const all of parts) all.sort((one, other) => one.from - other.from);
+  return { parts, rest: takeOut(new Transform(after), parts[1]) };
+}
+
+/** The places of all words that begin a group of four which stands only once in the text. */
+function singlePlaces(words: Word[]): Map<string, number> {
+  const places = new Map<string, number>();
+  for (const [at, { line }] of words.entries()) {
+    if (words[at + 3]?.line !== line) continue;
+    const group = words.slice(at, at + 4).map(({ key }) => key);
+    const key = group.join('');
+    places.set(key, places.has(key) ? -1 : at);
+  }
+  return places;
+}
