@@ -370,6 +370,57 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p a>It rained.</p><part s><p>Why?</p></part>',
     false,
   ],
+  [
+    'a paragraph that was written anew, and behind it the sentence that the writer has added within the old one',
+    '<p a>The house was old and cold. Nobody had lived in it for years.</p><p b>It rained.</p>',
+    '<p a>The house was old and cold. Ann sang. Nobody had lived in it for years.</p><p b>It rained.</p>',
+    '<p a>A telephone rang at four in the morning. Vane took his coat and the keys.</p><p b>It rained.</p>',
+    '<p>A telephone rang at four in the morning. Vane took his coat and the keys.</p><p a>Ann sang.</p><p b>It rained.</p>',
+  ],
+  [
+    'a paragraph that was written anew, with the sentence that the writer is typing at its end',
+    '<p a>The house was old and cold. Nobody had lived in it for years.</p>',
+    '<p a>The house was old and cold. Nobody had lived in it for years. Ann sa</p>',
+    '<p a>A telephone rang at four in the morning. Vane took his coat and the keys.</p>',
+    '<p a>A telephone rang at four in the morning. Vane took his coat and the keys. Ann sa</p>',
+  ],
+  [
+    'fewer paragraphs that were written anew, and a sentence that the writer has added to the second old one',
+    '<p a>The house was old and cold.</p><p b>Nobody had lived in it for years. It stood alone.</p>',
+    '<p a>The house was old and cold.</p><p b>Nobody had lived in it for years. Ann sang. It stood alone.</p>',
+    '<p c>A telephone rang at four in the morning, and Vane took his coat.</p>',
+    '<p a>A telephone rang at four in the morning, and Vane took his coat.</p><p b>Ann sang.</p>',
+  ],
+  [
+    'no paragraph that was written anew where the writer has changed a word, but the next one',
+    '<p a>The house was old and cold. Nobody had lived in it for years.</p><p b>Rain fell on the black roof.</p>',
+    '<p a>The house was old and damp. Nobody had lived in it for years.</p><p b>Rain fell on the black roof.</p>',
+    '<p a>A telephone rang at four and the house woke. Vane took his coat.</p><p b>Vane drove without a word.</p>',
+    '<p a>The house was old and damp. Nobody had lived in it for years.</p><p b>Vane drove without a word.</p>',
+    false,
+  ],
+  [
+    'what the writer goes on typing in a sentence that stands behind the new paragraph already',
+    '<p a>The house was old and cold. Ann sa Nobody had lived in it for years.</p>',
+    '<p a>The house was old and cold. Ann sang to Nobody had lived in it for years.</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sa</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to</p>',
+  ],
+  [
+    'a paragraph that is brought back behind the words typed at the end of one that ends alike',
+    '<p a>“Go home,” she said.</p><p c>It rained.</p>',
+    '<p a>“Go home,” she said. Ann sang.</p><p c>It rained.</p>',
+    '<p a>“Go home,” she said.</p><p b>“Or stay,” she said.</p><p c>It rained.</p>',
+    '<p a>“Go home,” she said. Ann sang.</p><p b>“Or stay,” she said.</p><p c>It rained.</p>',
+  ],
+  [
+    'neither of two changes of a sentence if the writer has changed the same word as one of them',
+    '<p a>Ann ran to the old house by the river at noon. It rained.</p>',
+    '<p a>Ann walked to the old house by the river at noon. It rained.</p>',
+    '<p a>Ann drove to the old house by the river at night. It snowed.</p>',
+    '<p a>Ann walked to the old house by the river at noon. It snowed.</p>',
+    false,
+  ],
 ])('a merge of blocks contains %s', (_, known, own, theirs, together, isWhole = true) => {
   const text = new Transform(tagged(own));
   expect(threeWayMerge(text, tagged(known), tagged(theirs))).toBe(isWhole);

@@ -2,7 +2,7 @@ import { Fragment, type Node } from '@tiptap/pm/model';
 import type { Transform } from '@tiptap/pm/transform';
 import { replaceChangedParts } from './replace-changed-parts';
 import { buildDocument, type Token, tokenize, wordsIn } from './text-tokens';
-import { diffTokens, isWord, textIn } from './token-diff';
+import { diffTokens, endsSentence, idOf, isWord, textIn } from './token-diff';
 
 /*
  * A three-way merge of texts, as lists of words. Both authors started from the known text. Each of its words keeps its
@@ -15,8 +15,10 @@ import { diffTokens, isWord, textIn } from './token-diff';
  *     merged  It snowed again all night.
  *
  * 1. `settleBlocks` takes over the paragraphs that only one author has changed.
- * 2. `Merge` finds each author's edits of the others and puts them together. It refuses an edit of the other author where
- *    the writer has changed the same words, and where it is half of a move whose other half was refused.
+ * 2. `diffTokens` finds each author's edits. A paragraph that has little in common with its old version is one edit.
+ * 3. `Merge` puts the edits of both together. A sentence that one author has only added stands behind what the other one has
+ *    written anew around it. Where both have changed the same words, or one has written them anew, the writer's stay. The other
+ *    author's edits of a sentence are taken or left together, and so are the halves of a move.
  */
 
 /** A change that an author has made to the known words. */
@@ -25,6 +27,8 @@ interface Edit {
   to: number;
   removed: Token[];
   written: Token[];
+  /** Whether it replaces a whole paragraph by one that was written anew. */
+  isRewriting?: boolean;
   /** The pairs of neighbouring words that the change has separated. */
   separatedPairs: string[];
 }
@@ -113,16 +117,8 @@ class Merge {
   constructor(private readonly texts: Texts) {
     this.blocks = texts.map(blocksById);
     const isShared = (id?: string | null) => !!id && this.blocks.every((all) => all.get(id));
-    const ids = this.blocks.slice(1).map((all) => [...all.keys()].filter(Boolean));
-    // A text from another version of the program may have quite other ids. Its blocks are matched by their type and attributes.
-    const newIds = new Set(
-      ids.flatMap((all) => {
-        const added = all.filter((id) => !this.blocks[0]!.has(id));
-        return added.length < all.length ? added : [];
-      }),
-    );
     const formOf = ({ type, attrs: { id, ...attrs } }: Node) =>
-      type.name + (isShared(id) || newIds.has(id) ? id : JSON.stringify(attrs));
+      type.name + (isShared(id) ? id : JSON.stringify(attrs));
     const aligned = this.alignBlocks(tokenize(texts, formOf), isShared);
     const [known, own, theirs] = aligned as [Token[], Token[], Token[]];
     this.known = known;
@@ -156,23 +152,47 @@ class Merge {
   /** The merged text; null if no editor could open it. */
   write(): Node | null {
     const { own, theirs } = this;
-    const onlyTheirs = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
+    const moved = this.changeMoved(theirs.edits, own.edits, own);
+    own.edits = moved.together;
+    const onlyTheirs = moved.staying.flatMap((edit) => withoutOwnPart(edit, own.edits));
     const edits = onlyTheirs
       .map((edit) => withSpace(edit, own.edits))
+      .map((edit) => this.behindChange(edit, own.edits))
       .map((edit) => this.withBlock(edit, own.edits, 'other author'));
-    // Words that go along with a moved block do not stand in the way of its move.
-    const stayingEdits = own.edits.filter((edit) => !this.addToMoved(edit, edits));
-    let acceptedEdits = edits.filter((edit) => !stayingEdits.some((other) => areInOnePlace(other, edit)));
+    // Changes of a sentence that was moved do not stand in the way of its move.
+    const { staying } = this.changeMoved(own.edits, edits, theirs);
+    // Neither do spaces, such as the one that the writer has typed before the first letter of a sentence.
+    const stayingEdits = staying.filter(({ removed, written }) =>
+      [...removed, ...written].some((token) => token.path || isWord(token)),
+    );
+    const sentences = this.bySentence(edits);
+    const acceptWhole = (isAccepted: (edit: Edit) => boolean) =>
+      sentences.filter((changes) => changes.every(isAccepted)).flat();
+    let acceptedEdits = acceptWhole(
+      (edit) =>
+        !stayingEdits.some(
+          (other) =>
+            areInOnePlace(this.behindChange(other, [edit]), edit) ||
+            this.continuesRewritten(other, edit) ||
+            this.continuesRewritten(edit, other),
+        ),
+    );
     let tokens: Token[];
     let halfMoves: Edit[];
     do {
       tokens = this.compose(acceptedEdits);
       halfMoves = this.findHalfMoves(acceptedEdits, tokens);
-      acceptedEdits = acceptedEdits.filter((edit) => !halfMoves.includes(edit));
+      acceptedEdits = acceptWhole((edit) => acceptedEdits.includes(edit) && !halfMoves.includes(edit));
     } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
-    const mergedWhole = new Set(onlyTheirs.filter((_, at) => acceptedEdits.includes(edits[at]!)));
-    for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedWhole.has(edit)))
+    const isBesideOwn = ({ from, to }: Edit) =>
+      own.edits.some((other) => other.from <= to && from <= other.to);
+    const mergedWhole = new Set(
+      onlyTheirs.filter((edit, at) => acceptedEdits.includes(edits[at]!) && !isBesideOwn(edit)),
+    );
+    for (const { separatedPairs, written } of theirs.edits.filter(
+      (edit) => !edit.isRewriting && !mergedWhole.has(edit),
+    ))
       for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
     try {
       return buildDocument(tokens, this.texts[1], (block) => this.attrsOf(block));
@@ -180,6 +200,58 @@ class Merge {
       this.isWhole = false;
       return null;
     }
+  }
+
+  /** Groups the edits that change the same sentence. Some of them without the others would make no sense. */
+  private bySentence(edits: Edit[]): Edit[][] {
+    const sentences: Edit[][] = [];
+    let end = 0;
+    for (const edit of edits) {
+      const { from, to } = edit;
+      const isOther = from >= end || this.newSentenceIn(edit).length > 0;
+      if (isOther) sentences.push([edit]);
+      else sentences.at(-1)!.push(edit);
+      if (from === to && isOther && from < end) continue;
+      end = Math.max(from + 1, to);
+      while (end < this.known.length && !isSentenceStart(this.known, end)) end += 1;
+    }
+    return sentences;
+  }
+
+  /**
+   * Puts a new sentence behind the passage that the other author has changed around it. Behind a whole paragraph it gets one of its own,
+   * which keeps the id of the block in which it was typed, so that the caret stays in it.
+   */
+  private behindChange(edit: Edit, others: Edit[]): Edit {
+    const { known } = this;
+    const { from } = edit;
+    const isBlockEnd = (at: number) => known[at]?.path || at === known.length;
+    const isWholeBlock = (other: Edit) =>
+      other.isRewriting && known[other.from - 1]?.path && isBlockEnd(other.to);
+    const around = others.find(
+      (other) => from < other.to && (other.from < from || (other.from === from && isWholeBlock(other))),
+    );
+    const words = this.newSentenceIn(edit);
+    if (!around || !words.length) return edit;
+    const [first, ...rest] = words;
+    const moved = { ...edit, from: around.to, to: around.to, removed: [] };
+    if (isBlockEnd(around.to) && !first!.path)
+      return { ...moved, written: [known[this.findBlockStart(from)]!, ...(isWord(first!) ? words : rest)] };
+    const space = isWord(first!) ? [{ ...first!, text: ' ', key: ' ' }] : [];
+    return { ...moved, written: [...space, ...words] };
+  }
+
+  /** Whether an author has continued the last sentence of a passage that the other one has written anew. */
+  private continuesRewritten(edit: Edit, { to, isRewriting }: Edit): boolean {
+    const isAddition = edit.from === edit.to && !edit.written[0]!.path;
+    return Boolean(isRewriting) && isAddition && edit.from === to && !this.newSentenceIn(edit).length;
+  }
+
+  /** The sentence that an author has added, or has begun, between two others; empty if there is none. */
+  private newSentenceIn(edit: Edit): Token[] {
+    const words = withoutNext(edit);
+    const isPart = /[,;:–—-]\s*$/.test(textIn(splitAtBlock(words).words));
+    return !isPart && words.some(isWord) && isSentenceStart(this.known, edit.from) ? words : [];
   }
 
   /** The words of the merged text, with the writer's edits and the accepted ones of the other author. */
@@ -196,16 +268,31 @@ class Merge {
       if (from < to) return;
       // Words that both have added at the end of a block come before the new blocks that both have added.
       const [earlier, added] = [places[from]!.before, written].map(splitAtBlock);
-      places[from]!.before = [...earlier!.words, ...added!.words, ...earlier!.blocks, ...added!.blocks];
+      // Those that continue a sentence come before a new one.
+      const isBehind = beginsSentence(earlier!.words) && !beginsSentence(added!.words);
+      const words = [earlier!.words, added!.words];
+      places[from]!.before = [
+        ...(isBehind ? words.reverse() : words).flat(),
+        ...earlier!.blocks,
+        ...added!.blocks,
+      ];
     };
-    let othersEdits = acceptedEdits;
-    for (const edit of own.edits) {
-      const together = this.addToMoved(edit, othersEdits);
-      if (together) othersEdits = together;
-      else put(this.withBlock(edit, acceptedEdits, 'writer'), theirs);
-    }
-    for (const edit of othersEdits) put(edit, own);
-    return places.flatMap(({ before, here }) => [...before, ...here]);
+    const { together, staying } = this.changeMoved(own.edits, acceptedEdits, theirs);
+    for (const edit of staying)
+      put(this.withBlock(this.behindChange(edit, acceptedEdits), acceptedEdits, 'writer'), theirs);
+    for (const edit of together) put(edit, own);
+    return this.withOwnIds(places.flatMap(({ before, here }) => [...before, ...here]));
+  }
+
+  /** Removes the id of a block if a sentence behind it has taken that along. */
+  private withOwnIds(tokens: Token[]): Token[] {
+    const lastPlaces = new Map(tokens.map((token, at) => [idOf(token), at]));
+    return tokens.map((token, at) => {
+      const id = idOf(token);
+      if (!id || lastPlaces.get(id) === at || !this.blocks[1]!.get(String(id))) return token;
+      const { type, attrs } = token.path!.at(-1)!;
+      return { ...token, path: [...token.path!.slice(0, -1), type.create({ ...attrs, id: null })] };
+    });
   }
 
   /** The beginning of the known block that ends at a position or goes on there. */
@@ -215,17 +302,55 @@ class Merge {
     return at;
   }
 
-  /** Adds the writer's new words to the block in which they were typed, if the other author has moved its beginning. */
-  private addToMoved({ from, to, written }: Edit, edits: Edit[]): Edit[] | undefined {
-    if (from < to || written[0]!.path) return undefined;
-    const blockStart = this.findBlockStart(from);
-    if (this.theirs.kept[blockStart]) return undefined;
-    const [block, ...words] = this.known.slice(blockStart, from);
-    for (const [index, edit] of edits.entries()) {
-      const start = edit.written.findIndex((token) => idOf(token) && idOf(token) === idOf(block!));
-      if (start < 0 || words.some(({ text }, at) => edit.written[start + 1 + at]?.text !== text)) continue;
-      const together = edit.written.toSpliced(start + 1 + words.length, 0, ...written);
-      return edits.with(index, { ...edit, written: together });
+  /**
+   * Makes an author's changes of a sentence that the other one has moved in its new place. Returns the other author's edits together
+   * with them, and the changes that stay.
+   */
+  private changeMoved(edits: Edit[], others: Edit[], { kept }: Version) {
+    const rewritten = others.filter(({ isRewriting }) => isRewriting);
+    const staying: Edit[] = [];
+    let together = others;
+    // The last change comes first, because the words before it are looked for as they were.
+    for (const edit of edits.toReversed()) {
+      const isInPlace = kept[Math.min(edit.from, edit.to - 1)];
+      const stays = isInPlace || this.behindChange(edit, rewritten) !== edit;
+      const joined = stays ? undefined : this.joinWithMove(edit, together);
+      if (joined) together = joined;
+      else staying.unshift(edit);
+    }
+    return { together, staying };
+  }
+
+  /** Looks for the sentence of a change in what the other author has written, and changes it there; undefined if it is not there. */
+  private joinWithMove({ from, to, removed, written }: Edit, others: Edit[]): Edit[] | undefined {
+    const { known } = this;
+    if ([...removed, ...written].some(({ path }) => path)) return undefined;
+    let start = Math.min(from, to - 1);
+    while (start > 0 && !(isWord(known[start]!) && isSentenceStart(known, start))) start -= 1;
+    // A word of the next sentence is joined with the one that is being typed right before it.
+    const joined = /.(\p{Lu}\P{Lu}*)$/u.exec(removed.at(-1)?.text ?? '')?.[1] ?? '';
+    const isJoined = joined !== '' && written.at(-1)?.text.endsWith(joined);
+    const withoutJoined = (tokens: Token[]) =>
+      tokens
+        .map((token, at) => {
+          const isLast = isJoined && at === tokens.length - 1;
+          return isLast ? { ...token, text: token.text.slice(0, -joined.length) } : token;
+        })
+        .filter(({ text }) => text);
+    const words = withoutJoined(known.slice(start, to)).map(({ text }) => text.trim());
+    const next = textIn(known.slice(to, to + 2));
+    /** Whether the sentence stands at a position, and not one that only begins with the same words. */
+    const isThere = (tokens: Token[], at: number) => {
+      const isSame = words.every((text, index) => (tokens[at + index]?.text ?? '').trim() === text);
+      if (!isSame || !isSentenceStart(tokens, at)) return false;
+      const behind = textIn(tokens.slice(at + words.length, at + words.length + 2));
+      return behind === next || /^\s*($|\p{Lu}|[“„«"‘])/u.test(behind);
+    };
+    for (const [index, edit] of others.entries()) {
+      const at = edit.written.findIndex((_, place) => isThere(edit.written, place));
+      if (at < 0) continue;
+      const together = edit.written.toSpliced(at + from - start, to - from, ...withoutJoined(written));
+      return others.with(index, { ...edit, written: together });
     }
     return undefined;
   }
@@ -257,7 +382,7 @@ class Merge {
     const blockStart = this.findBlockStart(from);
     const isEmptyBlock = blockStart === from - 1 && (known[from]?.path || from === known.length);
     const hasDeletedBlock = (other: Edit) =>
-      other.from <= blockStart && other.to >= from && !areOneWord(other, edit);
+      other.from <= blockStart && other.to >= from && !other.written.some(isWord) && !areOneWord(other, edit);
     const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !other.written[0]?.path;
     const isTaken = author === 'other author' && others.some(hasFilledBlock);
     if (!isTaken && !others.some(hasDeletedBlock)) return edit;
@@ -288,9 +413,10 @@ class Merge {
       return change === 'missing' ? merged < Math.min(own, expected) : merged > Math.max(own, expected);
     };
     return acceptedEdits.filter(
-      ({ separatedPairs, written }) =>
-        separatedPairs.some((pair) => isUnexplained(pair, 'missing')) ||
-        [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 'repeated')),
+      ({ separatedPairs, written, isRewriting }) =>
+        !isRewriting &&
+        (separatedPairs.some((pair) => isUnexplained(pair, 'missing')) ||
+          [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 'repeated'))),
     );
   }
 
@@ -311,9 +437,6 @@ class Merge {
   }
 }
 
-/** The id of the block that begins with a token, if any. */
-const idOf = ({ path }: Token): unknown => path?.at(-1)?.attrs.id;
-
 /** The blocks of a text by their id. An id that occurs twice has the value null. */
 function blocksById(text: Node): Map<string, Node | null> {
   const blocks = new Map<string, Node | null>();
@@ -328,8 +451,9 @@ function blocksById(text: Node): Map<string, Node | null> {
 function versionOf(known: Token[], tokens: Token[]): Version {
   const [edits, kept]: [Edit[], (Token | undefined)[]] = [[], []];
   let now = 0;
-  for (const { from, to, newFrom, newTo } of diffTokens(known, tokens)) {
+  for (const { from, to, newFrom, newTo, isRewriting } of diffTokens(known, tokens)) {
     edits.push({
+      isRewriting,
       from,
       to,
       removed: known.slice(from, to),
@@ -341,6 +465,28 @@ function versionOf(known: Token[], tokens: Token[]): Version {
     now = newTo;
   }
   return { tokens, edits, kept: [...kept, ...tokens.slice(now)] };
+}
+
+/**
+ * The words that an author has written between others, without what belongs to the next one: it can be joined with them while they are
+ * typed, or stand in a paragraph of its own now. Empty if the author has replaced words.
+ */
+function withoutNext({ removed, written }: Edit): Token[] {
+  const last = written.at(-1);
+  const next = removed
+    .map(({ text }) => text)
+    .join('')
+    .trim();
+  if (last?.path && !next) return written.slice(0, -1);
+  if (!last?.text.endsWith(next)) return [];
+  const text = last.text.slice(0, last.text.length - next.length);
+  return [...written.slice(0, -1), { ...last, text, key: text }];
+}
+
+/** Whether a sentence or a block begins at a position. */
+function isSentenceStart(tokens: Token[], at: number): boolean {
+  const before = tokens.slice(Math.max(0, at - 4), at);
+  return !before.length || Boolean(before.at(-1)!.path) || endsSentence(textIn(before));
 }
 
 /** The part of another author's change that the writer has not made as well. */
@@ -376,22 +522,12 @@ function areInOnePlace(own: Edit, edit: Edit): boolean {
   // New blocks are kept whatever happens to the words around them.
   if (edit.from === edit.to && edit.written[0]!.path) return false;
   if (own.from < edit.to && edit.from < own.to) return true;
-  if (own.to !== edit.from)
-    return edit.to === own.from && (areOneWord(edit, own) || isInReplacedBlock(own, edit));
+  if (own.to !== edit.from) return edit.to === own.from && areOneWord(edit, own);
   if (own.from < own.to || edit.from < edit.to) return areOneWord(own, edit);
   // The words that both have added stand together, before all new blocks.
   const { words } = splitAtBlock(own.written);
   return words.length > 0 && areOneWord({ ...own, written: words }, edit);
 }
-
-/** Whether the writer has continued in a block that the other author has replaced. */
-const isInReplacedBlock = (own: Edit, { removed, written }: Edit) =>
-  !own.removed.length &&
-  !own.written[0]!.path &&
-  hasBlock(written) &&
-  hasBlock(removed) &&
-  removed.some(isWord);
-const hasBlock = (tokens: Token[]) => tokens.some(({ path }) => path);
 
 /**
  * Whether two neighbouring changes affect the same word or sentence. If one author has removed words there and the
@@ -406,9 +542,11 @@ function areOneWord(first: Edit, next: Edit): boolean {
   return (!first.removed.length || !next.removed.length) && !areSentences(before, behind);
 }
 
+const beginsSentence = (words: Token[]) => /^\s+["“„«‘]?\p{Lu}/u.test(textIn(words));
+
 const areSentences = (first: string, next: string) =>
   /\n$/.test(first) ||
-  /^\n/.test(next) ||
+  /^(\n|\s+["“„«‘]?\p{Lu})/u.test(next) ||
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
 
 /**
@@ -422,13 +560,16 @@ function pairsAround(tokens: Token[], from: number, to: number): string[] {
   return [...pairsIn(tokens.slice(Math.max(0, start), end + 1)).keys()];
 }
 
-/** Counts how often each word is followed by the same next word, and how often each unchanged block occurs. */
+/**
+ * Counts how often each word is followed by the same next word in its sentence, and how often each unchanged block occurs. Behind a
+ * sentence, another one may stand now.
+ */
 function pairsIn(tokens: Pick<Token, 'text' | 'path' | 'content'>[]): Map<string, number> {
   const counts = new Map<string, number>();
   const words = tokens.filter((token) => isWord(token) || token.content);
   for (const [at, { text, content }] of words.entries()) {
     const next = words[at + 1];
-    if (!content && !next) continue;
+    if (!content && (!next || /^[.!?…”"»]$/.test(text))) continue;
     const key = content ? text : `${text} ${next!.text}`;
     counts.set(key, (counts.get(key) ?? 0) + 1);
   }
