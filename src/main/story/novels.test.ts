@@ -138,7 +138,7 @@ describe('a change of structure mode', () => {
         ],
       ],
     ]);
-    expect(db.select().from(actsTable).where(eq(actsTable.id, empty)).get()).toBeUndefined();
+    expect(db.select().from(actsTable).where(eq(actsTable.id, empty)).get()?.state).toBe('archived');
 
     await undoModeChange();
     expect(rows()).toEqual(before);

@@ -44,6 +44,7 @@ import {
   insertFirstChapter,
 } from './structure-mode';
 import { recordChange } from './undo/record-change';
+import { redoModeChange } from './undo/redo-mode';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
@@ -131,7 +132,9 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
     const modeChanges = mode !== before.structureMode;
     const revisionId = modeChanges && !options.skipUndo ? this.snapshotStructure(id) : null;
     return this.db.transaction(() => {
-      if (modeChanges) convertStructure(this.db, before, mode);
+      const isByWriter = modeChanges && !options.source && !options.skipUndo;
+      const isRedone = isByWriter && redoModeChange(this.db, this.services.undoLog, { novelId: id, mode });
+      if (modeChanges && !isRedone) convertStructure(this.db, before, mode);
       if (patch.language && patch.language !== before.language)
         this.services.preferences.followLanguage(id, before.language, patch.language);
       const novel = this.db
@@ -144,7 +147,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
         .where(eq(novelsTable.id, id))
         .returning()
         .get();
-      if (modeChanges) {
+      if (modeChanges && !isRedone) {
         recordChange(this.services.undoLog, options, {
           entityType: 'novel',
           entityId: id,

@@ -1,4 +1,4 @@
-import { and, countDistinct, eq, inArray, ne, notExists, sql } from 'drizzle-orm';
+import { and, countDistinct, eq, inArray, ne, sql } from 'drizzle-orm';
 import type { Database } from '../storage/database';
 import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
 import { actLevel, chapterLevel, sceneLevel, visibleIds, visibleUnder, writeOrder } from './positions';
@@ -6,8 +6,7 @@ import { chapterIdsOfNovel, sceneIdsOfNovel } from './structure';
 
 /*
  * A novel in a mode without acts or chapters still has one of them in the database, which contains all visible
- * scenes. A change of mode deletes the others. Those that still contain something deleted are archived, so that its
- * deletion can be undone.
+ * scenes. A change of mode archives the others, since its undo shows them again.
  */
 
 export function countStructure(db: Database, novelId: string) {
@@ -89,10 +88,6 @@ export function insertFirstChapter(db: Database, actId: string) {
 
 function retireOtherActs(db: Database, novelId: string, keptId: string): void {
   const others = and(visibleUnder(actLevel, novelId), ne(actsTable.id, keptId));
-  const chapters = db.select().from(chaptersTable).where(eq(chaptersTable.actId, actsTable.id));
-  db.delete(actsTable)
-    .where(and(others, notExists(chapters)))
-    .run();
   db.update(actsTable).set({ state: 'archived' }).where(others).run();
 }
 
@@ -103,9 +98,5 @@ function retireOtherChapters(db: Database, novelId: string, keptId: string): voi
     eq(chaptersTable.state, 'active'),
     ne(chaptersTable.id, keptId),
   );
-  const scenes = db.select().from(scenesTable).where(eq(scenesTable.chapterId, chaptersTable.id));
-  db.delete(chaptersTable)
-    .where(and(others, notExists(scenes)))
-    .run();
   db.update(chaptersTable).set({ state: 'archived' }).where(others).run();
 }

@@ -83,8 +83,7 @@ export const undoHistoryTable = sqliteTable('undo_history', {
 
 /**
  * The changes of each undo step to the rows of the story: changed columns, or the whole row when it was created or
- * deleted. `stands` is false for a change that could not be repeated by a redo. A row whose table is `redo` has what the redo of
- * a change of structure mode needs.
+ * deleted. `stands` is false for a change that could not be repeated by a redo.
  */
 export const undoRowsTable = sqliteTable(
   'undo_rows',
@@ -100,6 +99,25 @@ export const undoRowsTable = sqliteTable(
   },
   (table) => [primaryKey({ columns: [table.stepId, table.tableName, table.rowKey] })],
 );
+
+/**
+ * What leads from one state of a novel to another: the making, undo or redo of steps. `StoryStates` names the states after the
+ * steps that are done in them, and keeps the rows of these steps on both sides. `gone` tells which transition the novel has gone
+ * last, and `isBackwards` in which direction. The steps that were recorded after `lastStepRow` follow it.
+ */
+export const undoTransitionsTable = sqliteTable('undo_transitions', {
+  id: integer('id').primaryKey(),
+  novelId: novelColumn(),
+  stateBefore: text('state_before').notNull(),
+  stateAfter: text('state_after').notNull(),
+  stepIds: text('step_ids').notNull(),
+  writtenJson: text('written_json').notNull(),
+  rowsBefore: text('rows_before').notNull(),
+  rowsAfter: text('rows_after').notNull(),
+  gone: integer('gone').notNull(),
+  isBackwards: flagColumn('is_backwards').notNull().default(false),
+  lastStepRow: integer('last_step_row').notNull(),
+});
 
 /** Unused. Scenes and novels have their own tables of revisions. */
 export const revisionsTable = sqliteTable('revisions', {

@@ -70,7 +70,7 @@ describe('the migrated database', () => {
         .sort(),
     }));
 
-    expect(declared).toHaveLength(50);
+    expect(declared).toHaveLength(51);
     expect(stored).toEqual(declared);
   });
 

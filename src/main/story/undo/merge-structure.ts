@@ -1,97 +1,132 @@
 import type { StructureMode } from '#shared/records/novels';
 import { lcsDiff } from '#shared/sequence-diff';
-import type { Database } from '../../storage/database';
 import {
-  type Part,
+  type Level,
+  levels,
   type Place,
-  parts,
-  readStructure,
+  placeChanges,
   type Structure,
   withOrder,
-  writeStructure,
 } from './structure-snapshot';
 
 /** Whether a novel in this mode has only one act or chapter, which contains everything and is not shown. */
-const isSingle = (part: Part | undefined, mode: StructureMode) =>
-  part === 'acts' ? mode !== 'acts_chapters_scenes' : part === 'chapters' && mode === 'scenes_only';
+const isSingle = (level: Level | undefined, mode: StructureMode) =>
+  level === 'acts' ? mode !== 'acts_chapters_scenes' : level === 'chapters' && mode === 'scenes_only';
+
+/** Whether it was deleted, and not only archived by a change of mode. */
+const isDeleted = (place: Place | undefined) =>
+  place !== undefined && place.state !== 'active' && place.state !== 'archived';
 
 /**
- * Repeats the later steps of a novel after an undo or a redo that concerns its structure mode. The acts and chapters in which they
- * have put something may not exist in the other mode. So a step is not repeated place by place: the structure to which it
- * had led is merged with what the undo has changed below it.
+ * Repeats steps of a novel on another structure than the one on which they were made. The acts and chapters in which they
+ * have put something may not exist there. So a step is not repeated place by place: the structure to which it had led is
+ * merged with the new base.
  */
 export class StructureMerge {
-  /** The structure before the first of the steps, as the undo has left it. */
-  private readonly now: Structure;
-  private present: Structure;
-  /** The change of the order by the undo. */
-  private readonly changed = {} as Record<Part, OrderChange>;
+  /** The structure after the steps that were repeated until now. */
+  private result: Structure;
+  private readonly isSameBase: boolean;
+  private readonly baseChange = {} as Record<Level, OrderChange>;
   /** The acts, chapters and scenes that the steps have moved until now. */
   private readonly moved = new Set<string>();
 
-  /** `then` is the structure before the first of the steps, as it was when the step was made. */
   constructor(
-    private readonly db: Database,
-    private readonly novelId: string,
-    private readonly then: Structure,
+    private readonly formerBase: Structure,
+    private readonly newBase: Structure,
   ) {
-    this.now = readStructure(db, novelId);
-    this.present = this.now;
-    for (const part of parts) this.changed[part] = compareOrders(then.order[part], this.now.order[part]);
+    this.result = newBase;
+    this.isSameBase = !placeChanges(formerBase, newBase).length;
+    for (const level of levels)
+      this.baseChange[level] = compareOrders(formerBase.order[level], newBase.order[level]);
   }
 
-  /** Repeats a step that had led from one structure to the other. */
-  repeat(before: Structure, after: Structure): void {
+  /** Repeats a step that had led from one structure to the other, and returns the structure to which it leads now. */
+  repeat(beforeStep: Structure, afterStep: Structure): Structure {
+    if (this.isSameBase) return afterStep;
     // New scenes are added at the end, so of two neighbours that have changed places, the one now first counts as moved.
-    for (const part of parts)
-      for (const id of compareOrders(after.order[part], before.order[part]).removed) this.moved.add(id);
-    const merged = this.merge(before, after);
-    writeStructure(this.db, this.present, merged);
-    this.present = merged;
+    for (const level of levels)
+      for (const id of compareOrders(afterStep.order[level], beforeStep.order[level]).removed)
+        this.moved.add(id);
+    this.result = this.merge(beforeStep, afterStep);
+    return this.result;
   }
 
-  private merge(before: Structure, after: Structure): Structure {
-    const { then, now, present } = this;
-    const mode = after.mode === then.mode ? now.mode : after.mode;
+  private merge(beforeStep: Structure, afterStep: Structure): Structure {
+    const { newBase, result } = this;
+    const { novelId } = newBase;
+    const mode = afterStep.mode === beforeStep.mode ? result.mode : afterStep.mode;
     const order = {} as Structure['order'];
-    for (const part of parts) order[part] = repeatChange(this.changed[part], after.order[part], this.moved);
+    for (const level of levels) order[level] = this.findShown(level, beforeStep, afterStep);
     const places: Structure['places'] = { acts: {}, chapters: {}, scenes: {} };
-    let parents = [this.novelId];
-    for (const [level, part] of parts.entries()) {
-      let shown = order[part];
+    let parents = [novelId];
+    for (const [depth, level] of levels.entries()) {
+      let shown = order[level];
       // An act and a chapter are needed for all that is to be shown, even if they were deleted.
-      const isNeeded = isSingle(part, mode) || parts.slice(level + 1).some((below) => order[below].length);
+      const isNeeded = isSingle(level, mode) || levels.slice(depth + 1).some((below) => order[below].length);
       if (!shown.length && isNeeded) {
-        const [id] = [...present.order[part], ...after.order[part], ...Object.keys(present.places[part])];
+        const [id] = [
+          ...afterStep.order[level],
+          ...result.order[level],
+          ...Object.keys(result.places[level]),
+        ];
         shown = [id!];
       }
-      if (isSingle(part, mode)) shown = [now.order[part].find((id) => shown.includes(id)) ?? shown[0]!];
+      const { order: merging } = isSingle(level, afterStep.mode) ? afterStep : newBase;
+      if (isSingle(level, mode)) shown = [merging[level].find((id) => shown.includes(id)) ?? shown[0]!];
       const counts = new Map<string, number>();
-      const parentIds = this.findParents(part, shown, parents, after);
+      const parentIds = this.findParents(level, shown, parents, afterStep);
       for (const [index, id] of shown.entries()) {
         const parentId = parentIds[index]!;
         const position = (counts.get(parentId) ?? 0) + 1;
         counts.set(parentId, position);
-        places[part][id] = { parentId, state: 'active', position };
+        places[level][id] = { parentId, state: 'active', position };
       }
-      for (const id of Object.keys(present.places[part]))
-        places[part][id] ??= this.hiddenPlace(part, id, { before, after, parents });
+      for (const id of Object.keys(result.places[level]))
+        places[level][id] ??= this.hiddenPlace(level, id, { beforeStep, afterStep, parents });
       parents = shown;
     }
-    return withOrder(mode, places);
+    return withOrder({ novelId, mode, places });
+  }
+
+  /** The visible rows in their new order. Only a step that deletes something, or brings it back, changes whether it is deleted. */
+  private findShown(level: Level, beforeStep: Structure, afterStep: Structure): string[] {
+    const { order, places } = this.result;
+    const change = compareOrders(beforeStep.order[level], afterStep.order[level]);
+    const isMove = [...change.added].some((id) => change.removed.has(id));
+    // A change of structure mode also shows or hides what only the new base has.
+    const isOtherLevel = level !== 'scenes' && beforeStep.mode !== afterStep.mode;
+    if (!isMove && !isOtherLevel) {
+      const isNew = (id: string) => change.added.has(id) && !order[level].includes(id);
+      const last = change.after.slice(change.after.findLastIndex((id) => !isNew(id)) + 1);
+      const others = repeatChange(change, order[level], new Set()).filter((id) => !last.includes(id));
+      return [...others, ...last];
+    }
+    const wasDeleted = (id: string) => isDeleted(beforeStep.places[level][id]);
+    const back = order[level].filter((id) => wasDeleted(id) && isDeleted(afterStep.places[level][id]));
+    const shown = repeatChange(this.baseChange[level], afterStep.order[level], this.moved);
+    return repeatChange(
+      { removed: new Set(), added: new Set(back), after: order[level] },
+      shown.filter((id) => wasDeleted(id) || !isDeleted(places[level][id])),
+      this.moved,
+    );
   }
 
   /** Finds the parent of each row among the visible ones. */
-  private findParents(part: Part, order: string[], parents: string[], after: Structure): string[] {
+  private findParents(level: Level, order: string[], parents: string[], afterStep: Structure): string[] {
     if (parents.length === 1) return order.map(() => parents[0]!);
-    const wasSingle = isSingle(parts[parts.indexOf(part) - 1], after.mode);
+    const { formerBase, newBase } = this;
+    const above = levels[levels.indexOf(level) - 1]!;
+    const wasSingle = isSingle(above, afterStep.mode);
     const homes = order.map((id) => {
-      const [then, now, later] = [this.then, this.now, after].map(({ places }) => places[part][id]?.parentId);
-      return parents.indexOf((wasSingle || later === then ? now : later) ?? '');
+      const [former, now, later] = [formerBase, newBase, afterStep].map(({ places }) => places[level][id]);
+      const isPut =
+        later?.state === 'active' && !(former?.state === 'active' && former.parentId === later.parentId);
+      return parents.indexOf((isPut && !wasSingle ? later : now)?.parentId ?? '');
     });
     // In a single chapter the writer has seen only the order of the scenes, so it decides which of them can return.
-    const staying = wasSingle
-      ? findRising(homes, (index) => (this.moved.has(order[index]!) ? 1 : order.length))
+    const isMoved = (id: string) => this.moved.has(id) || this.baseChange[level].added.has(id);
+    const staying = [formerBase, newBase, afterStep].some((structure) => structure.order[above].length < 2)
+      ? findRising(homes, (index) => (isMoved(order[index]!) ? 1 : order.length))
       : new Set(homes.keys());
     let place = 0;
     return homes.map((home, index) => {
@@ -101,17 +136,19 @@ export class StructureMerge {
   }
 
   private hiddenPlace(
-    part: Part,
+    level: Level,
     id: string,
-    { before, after, parents }: { before: Structure; after: Structure; parents: string[] },
+    { beforeStep, afterStep, parents }: { beforeStep: Structure; afterStep: Structure; parents: string[] },
   ): Place {
-    const was = this.present.places[part][id]!;
-    const [then, later] = [before, after].map(({ places }) => places[part][id]);
-    const isStep = later && later.state !== then?.state;
-    const state = isStep ? later.state : was.state;
+    const was = this.result.places[level][id]!;
+    const [before, after] = [beforeStep, afterStep].map(({ places }) => places[level][id]);
+    // What the undo has deleted stays deleted, also in an act or a chapter that the step deletes.
+    const isGone = was.state === 'deleted' && before?.state !== 'deleted';
+    const isStep = after && after.state !== before?.state && !isGone;
+    const state = isStep ? after.state : was.state;
     if (state === 'active' || state === 'archived') return { ...was, state: 'archived' };
     // Scenes that were deleted together with a chapter are in that chapter. If it is visible again, only they stay deleted.
-    const parentId = isStep && state !== 'deleted' ? later.parentId : was.parentId;
+    const parentId = isStep && state !== 'deleted' ? after.parentId : was.parentId;
     return { ...was, parentId, state: parents.includes(parentId) ? 'deleted' : state };
   }
 }
@@ -122,7 +159,6 @@ interface OrderChange {
   added: Set<string>;
   after: string[];
 }
-
 function compareOrders(before: string[], after: string[]): OrderChange {
   const change: OrderChange = { removed: new Set(), added: new Set(), after };
   for (const { type, value } of lcsDiff(before, after)) {
@@ -133,8 +169,8 @@ function compareOrders(before: string[], after: string[]): OrderChange {
 }
 
 /**
- * Makes the change in another order. What was added or moved follows the same neighbour there. What later steps have moved too
- * stays where they have put it.
+ * Makes the change in another order. What was added or moved follows the same neighbour there, unless later steps have
+ * moved that. What they have moved too stays where they have put it.
  */
 function repeatChange(
   { removed, added, after }: OrderChange,
@@ -143,12 +179,13 @@ function repeatChange(
 ): string[] {
   const present = new Set(order);
   const isGone = (id: string) => removed.has(id) && !(added.has(id) && present.has(id));
-  const isPlaced = (id: string) => added.has(id) && !isGone(id) && !(removed.has(id) && movedLater.has(id));
+  const isPutLater = (id: string) => present.has(id) && (movedLater.has(id) || !removed.has(id));
+  const isPlaced = (id: string) => added.has(id) && !isGone(id) && !isPutLater(id);
   const result = order.filter((id) => !isGone(id) && !isPlaced(id));
   let place = 0;
   for (const id of added.size ? after : []) {
     if (isPlaced(id)) result.splice(place++, 0, id);
-    else place = result.indexOf(id) + 1 || place;
+    else if (!place || !movedLater.has(id)) place = result.indexOf(id) + 1 || place;
   }
   return result;
 }

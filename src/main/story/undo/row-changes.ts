@@ -63,10 +63,13 @@ export function rearrangedPart({ table, before, after }: RowChange): 'structure'
   return structureTables.includes(table) ? 'structure' : 'codex';
 }
 
-/** The change without the place of an act, a chapter or a scene. A row that it had removed stays. */
+/**
+ * The change without the places of acts, chapters and scenes. Their rows are kept when they are deleted, so only a row that
+ * a change of structure mode has removed is still a whole one.
+ */
 export function withoutPlace<Change extends RowChange>(change: Change): Change[] {
-  const { table, before, after } = change;
-  if (rearrangedPart(change) !== 'structure' || table === 'novels' || !before) return [change];
-  const names = Object.keys(after ?? {}).filter((name) => !placeColumns.includes(name));
-  return names.length ? [{ ...change, before: pick(before, names), after: pick(after!, names) }] : [];
+  const { before, after } = change;
+  if (!after || rearrangedPart(change) !== 'structure') return [change];
+  const names = Object.keys(before ?? {}).filter((name) => !placeColumns.includes(name));
+  return names.length ? [{ ...change, before: pick(before!, names), after: pick(after, names) }] : [];
 }

@@ -25,6 +25,12 @@ interface Table {
   references: { column: string; parent: string; blocksDelete: 0 | 1 }[];
 }
 
+interface WriteOptions {
+  overwrites: boolean;
+  /** Whether removed acts and chapters are archived, so that what is in them moves to a visible one. */
+  archives: boolean;
+}
+
 /** Writes the rows of a step back as they were before or after it. */
 export class RowRestorer {
   private readonly sqlite;
@@ -36,20 +42,25 @@ export class RowRestorer {
 
   /** Columns that have changed again since the step keep their values. */
   undo(changes: RowChange[]): void {
-    this.write(invert(changes), { overwrites: false });
+    this.write(invert(changes), { overwrites: false, archives: false });
   }
 
   /** Columns that have changed since the undo are overwritten. */
   redo(changes: RowChange[]): void {
-    this.write(changes, { overwrites: true });
+    this.write(changes, { overwrites: true, archives: true });
   }
 
-  private write(changes: RowChange[], { overwrites }: { overwrites: boolean }): void {
+  /** Leads back to an earlier state. Columns that have changed since then keep their values. */
+  returnTo(written: RowChange[]): void {
+    this.write(written, { overwrites: false, archives: true });
+  }
+
+  private write(changes: RowChange[], { overwrites, archives }: WriteOptions): void {
     // Rows that refer to each other can then be inserted in any order.
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);
     const parentsFirst = storyTables.flatMap((table) => byTable.get(table) ?? []);
-    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change, overwrites);
+    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change, archives);
     for (const change of parentsFirst) if (!change.before) this.insert(change);
     for (const table of storyTables) {
       const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
@@ -96,10 +107,11 @@ export class RowRestorer {
 
   private insert(change: RowChange): void {
     const present = this.read(change);
-    // A redo had only archived it.
-    if (present?.state === 'archived') this.set(change, present, { state: change.after!.state });
-    if (present) return;
     const { table, after } = change;
+    // An undo or a redo has only hidden it. Later steps may have changed it meanwhile.
+    if (present && present.state !== after!.state)
+      this.set(change, present, table in parentColumns ? after! : { state: after!.state });
+    if (present) return;
     const row = { ...after };
     for (const { column, parent } of this.describe(table).references) {
       const exists = this.sqlite.prepare(`select 1 from ${parent} where id = ?`).get(row[column]);
@@ -113,12 +125,12 @@ export class RowRestorer {
       .run(...Object.values(row));
   }
 
-  private remove(change: RowChange, isRedo: boolean): void {
+  private remove(change: RowChange, archives: boolean): void {
     const row = this.read(change);
     if (!row) return;
     const { table, key } = change;
     // Only a change of structure mode removes such rows. What is in them now moves to a visible act or chapter.
-    const state = deletedStates[table] && (isRedo ? 'archived' : deletedStates[table]);
+    const state = deletedStates[table] && (archives ? 'archived' : deletedStates[table]);
     if (state && row.state !== state) this.set(change, row, { state });
     if (state) return;
     // Rows that were added since the step and refer to this one are deleted with it.

@@ -3,6 +3,7 @@ import type { Database } from '../../storage/database';
 import { aroundTransactions } from '../../storage/transactions';
 import { invert, join, pick, type RowChange, rearrangedPart } from './row-changes';
 import { createRowTriggers } from './row-triggers';
+import { isOfStateSql } from './story-states';
 
 /** A change of a row as it is stored with its step. */
 export interface StepChange extends RowChange {
@@ -10,16 +11,16 @@ export interface StepChange extends RowChange {
   isApplied: boolean;
 }
 
-export interface Step {
+export interface StepOfNovel {
   id: string;
   novelId: string | null;
+}
+
+export interface Step extends StepOfNovel {
   createdAt: string;
   /** Whether the step itself is to be undone or redone. Other steps only depend on such a step. */
   isRequested: boolean;
-  /** Whether the step changes the structure mode of a novel. */
-  changesMode: boolean;
-  /** Whether the step changes the place of anything in the structure. */
-  rearranges: boolean;
+  isOfState: boolean;
 }
 
 /** A step that was recorded in the current transaction. */
@@ -87,6 +88,7 @@ export class StepRows {
     this.sqlite.prepare('delete from temp.written_rows').run();
   }
 
+  /** The changes of a step. Rows with the table `redo` are from an older version, which kept there what a redo needs. */
   of(stepId: string): StepChange[] {
     const rows = this.sqlite
       .prepare(
@@ -106,23 +108,11 @@ export class StepRows {
     const parts = new Set(changes.map(rearrangedPart).filter((part) => part !== null));
     const partMarkers = [...parts].map((table) => ({ table, key: '', ...marker }));
     const rows = [...changes, ...partMarkers, { table: 'step', key: stepId, ...marker }];
-    this.sqlite.prepare('delete from undo_rows where step_id = ?').run(stepId);
-    const insert = this.sqlite.prepare('insert into undo_rows values (?, ?, ?, ?, ?, ?)');
+    // A step that has no effect in another structure mode still belongs to the structure.
+    this.sqlite.prepare("delete from undo_rows where step_id = ? and table_name <> 'structure'").run(stepId);
+    const insert = this.sqlite.prepare('insert or replace into undo_rows values (?, ?, ?, ?, ?, ?)');
     for (const { table, key, before, after, isApplied = true } of rows)
       insert.run(stepId, table, key, write(before), write(after), Number(isApplied));
-  }
-
-  /** Keeps with a step what its redo needs, until the rows of the step are stored anew. */
-  keepForRedo(stepId: string, value: object): void {
-    const keep = this.sqlite.prepare("insert into undo_rows values (?, 'redo', ?, null, ?, 1)");
-    keep.run(stepId, stepId, write(value));
-  }
-
-  keptForRedo(stepId: string): unknown {
-    const kept = this.sqlite.prepare(
-      "select after_json from undo_rows where step_id = ? and table_name = 'redo'",
-    );
-    return read(kept.pluck().get(stepId) as string | null);
   }
 
   /** All rows of some steps as a text, which `restoreAll` stores again. */
@@ -175,23 +165,24 @@ export class StepRows {
 
   /**
    * The steps and all later ones that depend on them because they changed the same rows, oldest first. The structure of
-   * each novel counts as a row of its own.
+   * each novel counts as a row of its own. `appliedIds` are marked as undone, but will only be taken back afterwards.
    */
-  withDependentSteps(stepIds: string[]): Step[] {
+  withDependentSteps(stepIds: string[], appliedIds: string[] = []): Step[] {
     const requested = new Set(stepIds);
     const later = this.sqlite
       .prepare(
         `with requested as (select value from json_each(?))
-        select steps.id, novel_id novelId, created_at createdAt,
-          max(table_name = 'novels') changesMode, max(table_name = 'structure') rearranges,
+        select steps.id, novel_id novelId, created_at createdAt, ${isOfStateSql} isOfState,
           json_group_array(iif(table_name = 'structure', novel_id, table_name || row_key)) rows
         from undo_history steps join undo_rows on step_id = steps.id
         where (created_at, steps.rowid) >= (
             select created_at, rowid from undo_history where id in requested order by created_at, rowid limit 1
-          ) and (undone_at is null or steps.id in requested)
+          ) and (undone_at is null or steps.id in requested or steps.id in (select value from json_each(?)))
         group by created_at, steps.rowid order by created_at, steps.rowid`,
       )
-      .all(JSON.stringify(stepIds)) as (Omit<Step, 'isRequested'> & { rows: string })[];
+      .all(JSON.stringify(stepIds), JSON.stringify(appliedIds)) as (Omit<Step, 'isRequested'> & {
+      rows: string;
+    })[];
     const changedRows = new Set<string>();
     return later.flatMap(({ rows: json, ...step }) => {
       const [rows, isRequested] = [JSON.parse(json) as string[], requested.has(step.id)];

@@ -137,6 +137,13 @@ test.each<[changes: string, mode: StructureMode, work: (() => unknown)[], after:
 const toScenes = () => changeMode('scenes_only');
 const toChapters = () => changeMode('chapters_scenes');
 const undoMode = () => pick('undo', 'novel.structureMode');
+const redoMode = () => pick('redo', 'novel.structureMode');
+const undoFirstMode = () => {
+  const steps = story.undoHistory.list({ status: 'undo' });
+  const { id } = steps.findLast(({ actionType }) => actionType === 'novel.structureMode')!;
+  return story.undoHistory.undo({ id });
+};
+const fillNewChapter = [() => addChapter('four'), () => addScene('X', 'four')];
 
 test.each<[what: string, work: (() => unknown)[], after: string]>([
   [
@@ -224,6 +231,44 @@ test.each<[what: string, work: (() => unknown)[], after: string]>([
     ],
     'a b c d e f | X',
   ],
+  [
+    'a new chapter, if a scene is added before the redo',
+    [toScenes, toChapters, ...fillNewChapter, undoMode, () => addScene('Y'), redoMode],
+    'a b c d e f | X Y',
+  ],
+  [
+    'a new chapter, if the mode is chosen again instead of the redo',
+    [toScenes, toChapters, ...fillNewChapter, undoMode, () => addScene('Y'), toChapters],
+    'a b c d e f | X Y',
+  ],
+  [
+    'a new chapter, if the first of two changes of mode is undone',
+    [toScenes, toChapters, ...fillNewChapter, undoFirstMode],
+    'a b | c d | e f | X',
+  ],
+  [
+    'the scenes of a new chapter together, if its creation is undone and redone',
+    [
+      ...fillNewChapter,
+      toScenes,
+      toChapters,
+      () => pick('undo', 'chapter.create'),
+      () => pick('redo', 'chapter.create'),
+    ],
+    'a b c d e f X',
+  ],
+  [
+    'the order of chapters that was undone before the mode',
+    [
+      () => sortChapters('two one three'),
+      toChapters,
+      () => story.chapters.remove('one'),
+      undoMode,
+      () => pick('undo', 'chapter.reorder'),
+      redoMode,
+    ],
+    'c d | e f',
+  ],
 ])('undo and redo around a change of structure mode keep %s', async (_, work, expected) => {
   const start = 'a b | c d | e f';
   write(start);
@@ -247,47 +292,71 @@ test('a change of structure mode that is redone after the first chapter was dele
 /** The seeds. `SEEDS=500` runs more of them. */
 const seeds = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
 
-test.each(seeds)('walk %i through the structure modes loses no scene and no order', async (seed) => {
-  const { pick: choose, below } = createRandom(seed);
-  const done: string[] = [];
-  const start = 'a b | c d / e f | g';
-  write(start);
-  const chapters = () => acts().flatMap((act) => act.chapters!);
-  const scenes = () => chapters().flatMap((chapter) => chapter.scenes!.map(({ id }) => id));
-  const move = <Item>(items: Item[]) => {
-    const [item] = items.splice(below(items.length), 1);
-    return items.toSpliced(below(items.length + 1), 0, item!);
-  };
-  const chooseStep = async (status: 'undo' | 'redo') => {
-    const steps = story.undoHistory.list({ status });
-    const modes = steps.filter(({ actionType }) => actionType === 'novel.structureMode');
-    if (!steps.length) return;
-    const { id, actionType } = choose([...steps, ...modes, ...modes]);
-    const before = scenes();
-    await story.undoHistory[status]({ id });
-    done.push(`${status} ${actionType}`);
-    if (actionType === 'novel.structureMode') expect(scenes(), done.join(', ')).toEqual(before);
-  };
-  const ways: Record<string, () => unknown> = {
-    changeMode: () => changeMode(choose(['acts_chapters_scenes', 'chapters_scenes', 'scenes_only'])),
-    addScene: () => chapters().length && addScene(`new${done.length}`, choose(chapters()).id),
-    moveScene: () => {
-      const chapter = choose(chapters().filter((one) => one.scenes!.length));
-      if (chapter) story.scenes.reorder(chapter.id, move(chapter.scenes!.map(({ id }) => id)));
-    },
-    removeScene: () => scenes().length && story.scenes.remove(choose(scenes())),
-    removeChapter: () => chapters().length > 1 && story.chapters.remove(choose(chapters()).id),
-    undo: () => chooseStep('undo'),
-    redo: () => chooseStep('redo'),
-  };
-  for (let step = 0; step < 12; step += 1) {
-    const way = choose([...Object.keys(ways), 'changeMode', 'undo', 'undo']);
-    await ways[way]!();
-    done.push(way);
-    pause();
-    const { structureMode } = story.novels.getOne('novel')!;
-    if (structureMode === 'scenes_only') expect(chapters(), done.join(', ')).toHaveLength(1);
-    if (structureMode !== 'acts_chapters_scenes') expect(acts(), done.join(', ')).toHaveLength(1);
-  }
-  await expectWayBack(start);
-});
+/** The visible story with its titles. */
+const titledOutline = () =>
+  acts().map(({ title, chapters }) => [
+    title,
+    chapters!.map((chapter) => [chapter.title, chapter.scenes!.map(({ id }) => id)]),
+  ]);
+
+test.each(seeds)(
+  'walk %i through the structure modes loses no scene, no title and no order',
+  async (seed) => {
+    const { pick: choose, below } = createRandom(seed);
+    const done: string[] = [];
+    const start = 'a b | c d / e f | g';
+    write(start);
+    const chapters = () => acts().flatMap((act) => act.chapters!);
+    const scenes = () => chapters().flatMap((chapter) => chapter.scenes!.map(({ id }) => id));
+    const move = <Item>(items: Item[]) => {
+      const [item] = items.splice(below(items.length), 1);
+      return items.toSpliced(below(items.length + 1), 0, item!);
+    };
+    const chooseStep = async (status: 'undo' | 'redo') => {
+      const steps = story.undoHistory.list({ status });
+      const modes = steps.filter(({ actionType }) => actionType === 'novel.structureMode');
+      if (!steps.length) return;
+      const { id, actionType } = choose([...steps, ...modes, ...modes]);
+      const before = scenes();
+      await story.undoHistory[status]({ id });
+      done.push(`${status} ${actionType}`);
+      if (actionType === 'novel.structureMode') expect(scenes(), done.join(', ')).toEqual(before);
+    };
+    const ways: Record<string, () => unknown> = {
+      changeMode: () => changeMode(choose(['acts_chapters_scenes', 'chapters_scenes', 'scenes_only'])),
+      addScene: () => chapters().length && addScene(`new${done.length}`, choose(chapters()).id),
+      moveScene: () => {
+        const chapter = choose(chapters().filter((one) => one.scenes!.length));
+        if (chapter) story.scenes.reorder(chapter.id, move(chapter.scenes!.map(({ id }) => id)));
+      },
+      removeScene: () => scenes().length && story.scenes.remove(choose(scenes())),
+      removeChapter: () => chapters().length > 1 && story.chapters.remove(choose(chapters()).id),
+      addChapter: () => {
+        const hasChapters =
+          acts().length > 0 && story.novels.getOne('novel')!.structureMode !== 'scenes_only';
+        if (hasChapters) story.chapters.create({ actId: choose(acts()).id, title: 'New' });
+      },
+      renameChapter: () =>
+        chapters().length && story.chapters.update(choose(chapters()).id, { title: choose(['B', 'C']) }),
+      undo: () => chooseStep('undo'),
+      redo: () => chooseStep('redo'),
+      undoAndRedo: async () => {
+        const [before, undoable] = [titledOutline(), story.undoHistory.list({ status: 'undo' })];
+        const undone = story.undoHistory.list({ status: 'redo' }).length;
+        if (undoable.length) await story.undoHistory.undo({ id: choose(undoable).id });
+        while (story.undoHistory.list({ status: 'redo' }).length > undone) await story.undoHistory.redo();
+        expect(titledOutline(), done.join(', ')).toEqual(before);
+      },
+    };
+    for (let step = 0; step < 12; step += 1) {
+      const way = choose([...Object.keys(ways), 'changeMode', 'undo', 'undo', 'undoAndRedo']);
+      await ways[way]!();
+      done.push(way);
+      pause();
+      const { structureMode } = story.novels.getOne('novel')!;
+      if (structureMode === 'scenes_only') expect(chapters(), done.join(', ')).toHaveLength(1);
+      if (structureMode !== 'acts_chapters_scenes') expect(acts(), done.join(', ')).toHaveLength(1);
+    }
+    await expectWayBack(start);
+  },
+);

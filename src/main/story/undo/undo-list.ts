@@ -27,6 +27,7 @@ import type { Database } from '../../storage/database';
 import { prepared, type Value, type Values } from '../../storage/prepared';
 import { undoHistoryTable as history } from '../../storage/schema';
 import { addLabels } from './entry-labels';
+import { belongsToState } from './story-states';
 
 export type UndoRow = typeof history.$inferSelect;
 
@@ -200,6 +201,17 @@ export class UndoList {
     if (!groupId) return [entry];
     const isOfSameUndo = and(gte(history.undoneAt, createdAt), lte(history.createdAt, undoneAt ?? createdAt));
     return this.find(and(eq(history.groupId, groupId), redoable, isOfSameUndo), latestUndoneFirst);
+  }
+
+  /** Leaves out changes of the structure that were undone at another time than the entry. */
+  onlyUndoneWith(entry: UndoHistoryEntry, entries: UndoHistoryEntry[]): UndoHistoryEntry[] {
+    const own = this.db
+      .select({ updatedAt: history.updatedAt })
+      .from(history)
+      .where(eq(history.id, entry.id));
+    const ids = entries.map(({ id }) => id);
+    const together = this.find(and(inArray(history.id, ids), eq(history.updatedAt, own)));
+    return entries.filter((one) => !belongsToState(one) || together.some(({ id }) => id === one.id));
   }
 
   /**

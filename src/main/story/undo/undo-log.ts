@@ -1,7 +1,7 @@
 import { and, eq, getTableColumns, gte, inArray, isNotNull, lte, max, or, sql } from 'drizzle-orm';
 import type { UndoSource } from '#shared/records/common';
 import type { UndoActionType, UndoEntityType, UndoHistoryEntry, UndoState } from '#shared/records/undo';
-import { dateAfter, dateOfChange } from '../../records/dates';
+import { dateOfChange } from '../../records/dates';
 import { same } from '../../records/patches';
 import type { Database } from '../../storage/database';
 import { generateUniqueString, undoHistoryTable as history } from '../../storage/schema';
@@ -66,6 +66,8 @@ export class UndoHistoryModel extends UndoList {
   readonly rows: StepRows;
   /** Called before a change of the writer is recorded, so that the text typed until then precedes it in the history. */
   beforeRecord = () => {};
+  /** The time of the last undo or redo. */
+  private restoredAt = '';
   private readonly queries;
 
   constructor(db: Database) {
@@ -147,7 +149,7 @@ export class UndoHistoryModel extends UndoList {
   /**
    * The entry into which the draft can be merged: one of the same group, or a recent one of the same author. It must
    * end where the draft begins. No entry is merged across a change of structure mode, whose undo resets titles and
-   * places.
+   * places, nor across an undo or a redo, which leads back to the story in the middle of it.
    */
   private findMergeable(draft: UndoDraft, now: Date, mergeWindowMs = 2000) {
     const since = new Date(now.getTime() - Math.max(100, mergeWindowMs)).toISOString();
@@ -166,7 +168,8 @@ export class UndoHistoryModel extends UndoList {
       .orderBy(...newestFirst)
       .limit(1)
       .get();
-    if (!newest || newest.actionType !== draft.actionType || !same(newest.afterJson, draft.before)) return;
+    if (!newest || newest.createdAt < this.restoredAt) return;
+    if (newest.actionType !== draft.actionType || !same(newest.afterJson, draft.before)) return;
     const hasSameAuthor = (newest.source ?? 'ui') === (draft.source ?? 'ui');
     return draft.groupId || hasSameAuthor ? newest : undefined;
   }
@@ -185,16 +188,24 @@ export class UndoHistoryModel extends UndoList {
     this.db.update(history).set({ groupId, createdAt }).where(inArray(history.id, ids)).run();
   }
 
-  /** Each undo gets a later date than the one before, since redo starts with the latest. */
-  markUndone(id: string): void {
-    this.requests.set(id, this.currentRequest());
-    this.queries.markUndone.run({ id, undoneAt: this.nextDate(), updatedAt: new Date().toISOString() });
+  /**
+   * Each undo gets a later date than the one before, since redo starts with the latest. Steps that are undone together get the same
+   * `updatedAt`, by which `onlyUndoneWith` knows them.
+   */
+  markUndone(...ids: string[]): void {
+    const updatedAt = this.nextDate();
+    for (const id of ids) {
+      this.requests.set(id, this.currentRequest());
+      this.restoredAt = this.nextDate();
+      this.queries.markUndone.run({ id, undoneAt: this.restoredAt, updatedAt });
+    }
   }
 
   /** Each redo gets a later date than all that was done before, since undo starts with the latest. */
   markRedone(id: string): void {
     this.requests.set(id, this.currentRequest());
-    this.queries.markRedone.run({ id, updatedAt: dateOfChange({ updatedAt: this.lastDone }) });
+    this.restoredAt = dateOfChange({ updatedAt: this.lastDone });
+    this.queries.markRedone.run({ id, updatedAt: this.restoredAt });
   }
 
   update(id: string, change: Partial<UndoRow>): void {
@@ -206,12 +217,6 @@ export class UndoHistoryModel extends UndoList {
     const { done, undone } = this.getAdjacent(scope);
     if (done) this.update(done.id, { afterJson: { ...done.after, ...state } });
     if (undone) this.update(undone.id, { beforeJson: { ...undone.before, ...state } });
-  }
-
-  /** Makes the entry the newest one. */
-  moveToTop(id: string): void {
-    this.update(id, { createdAt: dateAfter(this.queries.lastChange.get()) });
-    this.makeLastRow(id);
   }
 
   /** Sorts the undone entries of a scope after others of the same millisecond, in the order in which they will be redone. */

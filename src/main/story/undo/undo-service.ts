@@ -112,11 +112,11 @@ export class UndoHistoryService {
     const entry = this.undoLog.getById(requested.id);
     if (!entry?.undoneAt || entry.invalidatedAt) return null;
     const isOneStep = !id || by === 'key';
-    const undoneTogether =
+    const undone =
       isOneStep || entry.groupId
         ? this.undoLog.listRedoableGroupRange(entry)
         : this.undoLog.listRedoableScopeRange(entry);
-    const range = this.undoLog.withEarlierTexts(undoneTogether);
+    const range = this.undoLog.withEarlierTexts(this.undoLog.onlyUndoneWith(entry, undone));
     // Deletions from before the undo are repeated by a redo of their own.
     const isLater = ({ undoneAt, createdAt }: UndoHistoryEntry) => !undoneAt && createdAt > entry.undoneAt!;
     const deletions = this.withDeletions('redo', range).filter(isLater);
