@@ -5,7 +5,8 @@ const numberWords = [
   'eighteen|nineteen|twenty|thirty|forty|fifty|один|два|три|чотири|п.ять|шість|сім|вісім|дев.ять|десять|двадцять',
   '(?:перш|друг|трет|четверт|п.ят|шост|сьом|восьм|дев.ят|десят|\\p{L}+дцят)(?:ий|ій|а|я|е|є)',
 ].join('|');
-const number = `(?:\\d+|[ivx]+|(?:${numberWords})(?:[- ](?:${numberWords}))?)`;
+/** Roman numbers are also typed with the Cyrillic letters that look the same. */
+const number = `(?:\\d+|[ivxіх]+|(?:${numberWords})(?:[- ](?:${numberWords}))?)`;
 const part = `(?:chapter|part|book|act|розділ|частина|книга|дія|акт) ${number}`;
 const scene = `(?:scene|volume|day|night|week|сцена|том|день|ніч|тиждень) ${number}`;
 /** Numbers that are also other words: "Act first. He thought later" is no heading. */
@@ -23,7 +24,7 @@ const dateLine = `(?:\\S+ ){0,2}${date}\\S*(?: \\S+){0,3}`;
 const endingWith = (...last: string[]) =>
   new RegExp(`^\\s*(?:(?:${part}|${scene})[.,:]? )*(?:${last.join('|')})\\.\\s*$`, 'iu');
 /** The number of a part, behind which any words are its title: "3. The man who came back". */
-const partNumber = endingWith(part, '\\d{1,3}(?:\\.\\d{1,3})*', 'I');
+const partNumber = endingWith(part, '\\d{1,3}(?:\\.\\d{1,3})*', '[IІ]');
 /** What stands before titles and before sentences: "1914. The last summer", "1914. The war came in August". */
 const otherStart = endingWith(
   'prologue|epilogue|interlude|пролог|епілог|інтерлюдія',
@@ -34,8 +35,11 @@ const otherStart = endingWith(
 );
 
 /** Whether a line without a final mark is a heading, such as "Act One. Winter". Its last sentence is the title. */
-export const isHeading = (start: string, title: string): boolean =>
-  partNumber.test(start) || (otherStart.test(start) && !hasVerb(start) && !hasVerb(title));
+export function isHeading(start: string, title: string): boolean {
+  if (partNumber.test(start)) return true;
+  // The name of a place may end like a verb, as in "Київ, 12 травня".
+  return otherStart.test(start) && !hasVerb(start.replace(/^\s*\S+, /, '')) && !hasVerb(title);
+}
 
 /** The past tense and the infinitive of Ukrainian verbs. */
 const ukrainianVerb = /(?:в|л[аои]|ть)(?:ся|сь)?$/;

@@ -125,9 +125,10 @@ describe('exporting a novel', () => {
     ['#', '\\#'],
     ['###', '\\###'],
     ['~~~', '\\~~~'],
-    // Pandoc would make the paragraph above these a heading, and lose their first sign.
+    // Pandoc would lose the first sign of these, and make the paragraph above the first two a heading.
     ['~ ~ ~', '\\~ ~ ~'],
     [': Ann', '\\: Ann'],
+    ['| Ann | 7 |', '\\| Ann | 7 |'],
     // Pandoc would show none of the first and the last, and number the others anew.
     ['[Ann]: Are you there?', '\\[Ann]: Are you there?'],
     ['II. Dusk', 'II\\. Dusk'],

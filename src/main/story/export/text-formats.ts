@@ -7,8 +7,8 @@ import type { ExportBlock } from './blocks';
 const markdownSigns = new RegExp(
   [
     // The dash before a line of dialogue would begin a list, the "#" of a scene break a heading, and ">" a quote. In Pandoc, the
-    // first sign of "~ ~ ~" and ": Ann" would make the paragraph above them a heading too.
-    /^(?:[-+*~:]|#{1,6})(?=[ \t]|$)|^>/,
+    // first sign of "~ ~ ~" and ": Ann" would make the paragraph above them a heading too, and that of "| Ann |" would vanish.
+    /^(?:[-+*~:|]|#{1,6})(?=[ \t]|$)|^>/,
     // The year in "1914. War." would begin a numbered list, in which the next year is 1915. Pandoc also reads "II. Dusk",
     // "a) Yes" and "(1) Yes" as lists, but not "M. Dupont".
     /[.)](?<=^\(?(?:\d+|[a-z]|[A-Z](?!\. \S)|[ivxlcdm]+|[IVXLCDM]{2,}).)(?=[ \t]|$)/,
