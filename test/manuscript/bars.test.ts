@@ -199,6 +199,16 @@ test('clicks in the sidebar and in menus keep the caret in the text', async () =
   expect(await shown(page, scene)).toBe('Low tide. Fog. Storm. Snow. Rain. Calm. Calm.');
 });
 
+test('by keyboard, the writer goes on in the sidebar that they have opened', async () => {
+  const { sceneIds } = await openNovel(paragraphs('Low tide.'));
+  await page.locator('[aria-label="Collapse sidebar"]').click();
+  await page.waitForSelector('[aria-label="Open Lore Book tab"]');
+  await putCaretAfter(page, sceneIds[0]!, 'tide.');
+  await page.focus('[aria-label="Expand sidebar"]');
+  for (const key of ['Tab', 'Enter', 'Tab'] as const) await page.keyboard.press(key);
+  await page.waitForSelector('aside [role=tab][aria-label="Lore Book"]:focus');
+});
+
 test('the arrow keys go on from a label that was just assigned', async () => {
   const { sceneIds } = await openNovel(paragraphs('Low tide.'));
   // The page puts the caret into the text, which must not take the focus from the button.

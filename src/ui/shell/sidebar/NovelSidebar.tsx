@@ -5,6 +5,7 @@ import { useTexts } from '../../i18n/use-texts';
 import { useNovelEditorLayout } from '../../kit/frame/NovelEditorLayout';
 import { useNovelSidebar } from '../../kit/frame/NovelSidebarProvider';
 import { useUIState } from '../../kit/frame/UIStateProvider';
+import { focusAfterDeletion } from '../../kit/keys/focus-after-deletion';
 import { useOpenNovelId } from '../../kit/open-novel-id';
 import { isMacPlatform } from '../../kit/platform';
 import { useOpenNovel } from '../../novel/NovelEditorProvider';
@@ -206,7 +207,11 @@ function CollapsedTabs({ choose }: Pick<SidebarTabs, 'choose'>) {
           fullWidth
           size="small"
           aria-label={translate(openAction)}
-          onClick={() => choose(panel)}
+          onClick={() => {
+            // The open sidebar has other buttons. By keyboard, the writer goes on there.
+            focusAfterDeletion();
+            choose(panel);
+          }}
           sx={{ flexDirection: 'column', height: 'auto', py: 1, fontSize: '0.7rem', color: 'text.secondary' }}
         >
           <Icon sx={{ fontSize: 20 }} />
