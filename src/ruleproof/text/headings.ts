@@ -25,7 +25,7 @@ const endingWith = (...last: string[]) =>
   new RegExp(`^\\s*(?:(?:${part}|${scene})[.,:]? )*(?:${last.join('|')})\\.\\s*$`, 'iu');
 /** The number of a part, behind which any words are its title: "3. The man who came back". */
 const partNumber = endingWith(part, '\\d{1,3}(?:\\.\\d{1,3})*', '[IІ]');
-/** What stands before titles and before sentences: "1914. The last summer", "1914. The war came in August". */
+/** The beginnings of titles and of sentences alike: "1914. The last summer", "1914. The war came in August". */
 const otherStart = endingWith(
   'prologue|epilogue|interlude|пролог|епілог|інтерлюдія',
   number,
