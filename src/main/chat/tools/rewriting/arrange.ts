@@ -1,6 +1,6 @@
 import type { DocumentNode } from '#shared/documents/index';
-import { type Containers, type Gap, joinLines, LISTS, type Line } from './blocks';
-import { findContainers, SHOWN, type Wish } from './containers';
+import { type Containers, type Gap, joinLines, type Line } from './blocks';
+import { findContainers, MARKDOWN_CONTAINERS, type WantedContainers } from './containers';
 import { diffRuns } from './diff-runs';
 import { addGaps } from './gaps';
 import { STANZAS } from './stanzas';
@@ -34,7 +34,7 @@ export function arrange(texts: Line[], gaps: Gap[], newTexts: NewText[]): Docume
       const above = lines.at(-1)?.containers ?? [];
       const containers = isSame
         ? containersOf(text.number)
-        : findContainers(wishOf(text, containersOf(text.number), above), above, below, occupied);
+        : findContainers(findWanted(text, containersOf(text.number), above), above, below, occupied);
       for (const container of containers) occupied.add(container);
       lines.push({ block: text.block, containers });
     }
@@ -52,15 +52,21 @@ function numbersOf(newTexts: NewText[]): number[] {
 }
 
 /** The containers that a text should have in a new place. */
-function wishOf({ number, lists, newList }: NewText, stored: Containers, above: Containers): Wish {
+function findWanted(
+  { number, lists, newList }: NewText,
+  stored: Containers,
+  above: Containers,
+): WantedContainers {
   const isAdded = number === undefined;
   const own = isAdded ? above : stored;
   const types = own.map(({ type }) => type);
-  if (lists)
-    return { types: [...types.filter((type) => !SHOWN.includes(type)), ...lists], own, exact: SHOWN };
+  if (lists) {
+    const unseen = types.filter((type) => !MARKDOWN_CONTAINERS.includes(type));
+    return { types: [...unseen, ...lists], own, exact: MARKDOWN_CONTAINERS };
+  }
   // Text that is added behind a list item becomes another one, but behind a quote or a poem it stands outside.
   const ended = isAdded ? ['listItem', 'blockquote', STANZAS] : ['listItem'];
   const kept = types.slice(0, types.findLastIndex((type) => !ended.includes(type)) + 1);
-  const isNewList = newList !== undefined && !kept.some((type) => LISTS.includes(type));
-  return isNewList ? { types: [...kept, newList], own, exact: [newList] } : { types: kept, own, exact: [] };
+  const newLists = newList ? [newList] : [];
+  return { types: [...kept, ...newLists], own, exact: newLists };
 }

@@ -15,14 +15,13 @@ export interface Line {
 
 /**
  * Blocks that a model does not see: dividers, blank lines, beats and hidden sections. They stand before the text with
- * the number `at`. The texts that they part begin with the number `from` and end before `to`.
+ * the number `at`, or at an edge of their container.
  */
 export interface Gap {
   blocks: DocumentNode[];
   containers: Containers;
-  from: number;
   at: number;
-  to: number;
+  edge?: 'start' | 'end';
 }
 
 export const LISTS = ['bulletList', 'orderedList'];
@@ -51,16 +50,11 @@ export function splitIntoLines(document: EditorDocument): { texts: Line[]; gaps:
       if (isText(block)) texts.push({ block, containers });
       else if (hasText(block)) open(block, [...containers, block]);
       else if (own.at(-1)?.at === at) own.at(-1)!.blocks.push(block);
-      else own.push({ blocks: [block], containers, from: start, at, to: at });
+      else own.push({ blocks: [block], containers, at });
     }
     const end = texts.length;
-    const dividers = own.flatMap(({ blocks, at }) => (blocks.some(isDivider) ? at : []));
-    for (const gap of own) {
-      // What stands above or below all texts of the container parts none of them.
-      const isOutside = gap.at === start || gap.at === end;
-      gap.from = (!isOutside && dividers.findLast((at) => at < gap.at)) || start;
-      gap.to = (!isOutside && dividers.find((at) => at > gap.at)) || end;
-    }
+    for (const gap of own)
+      if (start < end && (gap.at === start || gap.at === end)) gap.edge = gap.at === start ? 'start' : 'end';
     gaps.push(...own);
   };
   open(document, []);

@@ -3,10 +3,10 @@ import { type Containers, LISTS } from './blocks';
 import { STANZAS } from './stanzas';
 
 /** The containers that Markdown shows. In plain words, a model does not see any. */
-export const SHOWN = [...LISTS, 'listItem', 'blockquote'];
+export const MARKDOWN_CONTAINERS = [...LISTS, 'listItem', 'blockquote'];
 
 /** The containers that a text should have. */
-export interface Wish {
+export interface WantedContainers {
   /** Their types, from the outside. The list item of its own that each text in a list gets is left out. */
   types: string[];
   /** Those that it had. */
@@ -21,37 +21,32 @@ export interface Wish {
  * When no text has stayed in a container, this comes along. `occupied` has all others.
  */
 export function findContainers(
-  { types, own, exact }: Wish,
+  { types, own, exact }: WantedContainers,
   above: Containers,
   below: Containers,
   occupied: ReadonlySet<DocumentNode>,
 ): Containers {
   const found: DocumentNode[] = [];
-  const nextIn = (containers: Containers) =>
-    found.every((container, depth) => container === containers[depth]) ? containers[found.length] : undefined;
-  const findFree = (type: string) =>
-    own.findLast((one) => one.type === type && !occupied.has(one) && !found.includes(one));
-  const isInList = () => LISTS.includes(found.at(-1)?.type ?? '');
-
-  const choose = (type: string): DocumentNode | undefined => {
-    if (found.at(-1)?.type === STANZAS || isInList() !== (type === 'listItem')) return undefined;
-    const [ending, beginning] = [above, below]
-      .map(nextIn)
-      .map((one) => (one?.type === type ? one : undefined));
-    const former = [ending, beginning].find((one) => one && own.includes(one)) ?? findFree(type);
-    return former ?? ending ?? (exact.includes(type) ? (beginning ?? { type }) : undefined);
-  };
-
   const wanted = [...types];
-  while (true) {
-    const around = nextIn(above);
-    const isAround = around !== undefined && around === nextIn(below);
-    const isWanted = around?.type === wanted[0];
-    if (isAround && (isWanted || !exact.includes(around.type))) {
-      found.push(around);
-      if (isWanted) wanted.shift();
-    } else if (wanted.length) found.push(...[choose(wanted.shift()!)].filter((one) => one !== undefined));
-    else break;
+  for (const [depth, container] of above.entries()) {
+    const isWanted = container.type === wanted[0];
+    if (container !== below[depth] || (!isWanted && exact.includes(container.type))) break;
+    found.push(container);
+    if (isWanted) wanted.shift();
   }
-  return isInList() ? [...found, findFree('listItem') ?? { type: 'listItem' }] : found;
+  const isInList = () => LISTS.includes(found.at(-1)?.type ?? '');
+  for (const type of wanted) {
+    if (found.at(-1)?.type === STANZAS || isInList() !== (type === 'listItem')) continue;
+    const [ending, beginning] = [above, below].map((containers) => {
+      const isBeside = found.every((container, depth) => container === containers[depth]);
+      return isBeside && containers[found.length]?.type === type ? containers[found.length] : undefined;
+    });
+    const container =
+      [ending, beginning].find((one) => one && own.includes(one)) ??
+      own.findLast((one) => one.type === type && !occupied.has(one)) ??
+      ending ??
+      (exact.includes(type) ? (beginning ?? { type }) : undefined);
+    if (container) found.push(container);
+  }
+  return isInList() ? [...found, { type: 'listItem' }] : found;
 }

@@ -48,8 +48,9 @@ function readsLike(document: EditorDocument, text: string): boolean {
 }
 
 /**
- * Finds the stored text that each new one continues, writes the new words into it, and puts all of them into the order in
- * which the model has written them.
+ * Rewrites a document in four steps: its texts are taken out of their lists, quotes and sections (`blocks.ts`), each new text
+ * finds the stored one that it continues (`match-blocks.ts`) and is written into it, all of them get containers in their new
+ * order (`arrange.ts`), and what the model does not see comes back between them (`gaps.ts`).
  */
 function rewrite(stored: EditorDocument, text: string, format: TextFormat): EditorDocument {
   const document = format.prepare(stored, text);
@@ -66,6 +67,8 @@ function rewrite(stored: EditorDocument, text: string, format: TextFormat): Edit
     before.flatMap(({ key, containers }) => (containers.at(-1)?.type === 'listItem' ? key : [])),
   );
   const after = format.parseText(text.replace(/\r\n?/g, '\n'), knownKeys, items).map(normalizeKey);
+  // Without any text, even the blank lines stay.
+  if (!before.length && !after.length) return document;
 
   const runs = diffRuns<StoredPart, Part>(before, after, ({ key }) => key);
   const { origins, places, findSources } = matchBlocks(runs);

@@ -158,6 +158,12 @@ test.each<Case>([
     '<p>Bo slept.</p><secret><p>He did it.</p></secret><p>Tea.</p><hr><p>Ann woke.</p><p></p><p>It rained.</p>',
   ],
   [
+    'two dividers stay between three scenes when the last two change places',
+    '<p>Ann woke.</p><hr><p>It rained.</p><hr><p>Bo slept.</p>',
+    () => 'Ann woke.\n\nBo slept.\n\nIt rained.',
+    '<p>Ann woke.</p><hr><p>Bo slept.</p><hr><p>It rained.</p>',
+  ],
+  [
     'of two dividers one stays when all between them is deleted',
     '<p>Ann woke.</p><hr><p>It rained.</p><p></p><p>Bo slept.</p><hr><p>Tea.</p>',
     () => 'Ann woke.\n\nTea.',
@@ -205,6 +211,13 @@ test.each<Case>([
     '<h2>Night</h2><ul><li><p>Rope</p></li><li><p>Salt</p></li></ul>',
     () => 'Rope\n\nNight\n\nSalt',
     '<ul><li><p>Rope</p></li><li><p>Night</p></li><li><p>Salt</p></li></ul>',
+  ],
+  [
+    'a new paragraph in the place of another one, and one behind a poem',
+    '<p>The <i>old man</i> sat by the river and waited.</p><p>Red the sun<br><br>and blue the sea</p><p>End.</p>',
+    () =>
+      'Nobody knew why the boat had left, or who was the man on board.\n\nRed the sun\n\nand blue the sea\n\nThey went on.\n\nEnd.',
+    '<p>Nobody knew why the boat had left, or who was the man on board.</p><p>Red the sun<br><br>and blue the sea</p><p>They went on.</p><p>End.</p>',
   ],
   [
     'a completely new text has none of the old formatting',
@@ -302,6 +315,12 @@ test.each<Case>([
     '<p>A grid of 3 * 4 * 5 for Bea, <i>old</i>.</p><p>1990. Bea is born.</p><p>- Bea</p><p># of Bea</p><p>Bea: f***, f***!</p><p><b>Tall</b></p>',
   ],
   [
+    'a line that only looks like a list item moves',
+    '<p>1990. Ann is born.</p><p>She waits for the boat, and nobody comes.</p>',
+    () => 'She waits for the boat, and nobody comes.\n\n1990. Ann is born.',
+    '<p>She waits for the boat, and nobody comes.</p><p>1990. Ann is born.</p>',
+  ],
+  [
     'a text that comes back with the indentation of the XML',
     '<p>Ann <i>rows</i>.</p><p>She waits.</p>',
     (text) => text.replace('waits', 'sings').replaceAll('\n\n', '\n\n          '),
@@ -325,6 +344,7 @@ test.each<Case>([
     (text) => text.replace('“I’m here.”', '"I\'m here."'),
     '<p>“I’m <u>here</u>.”</p><ul><li><p>Tall</p><p><u>and</u> loud</p></li></ul>',
   ],
+  ['plain quotes alone', '<p>“I’m <u>here</u>.”</p>', () => '"I\'m here."', '<p>“I’m <u>here</u>.”</p>'],
   [
     'typographic quotes replace plain ones',
     '<p>"I\'m <u>here</u>."</p>',
@@ -336,6 +356,18 @@ test.each<Case>([
     '<ul><li><p><u>Tall</u></p></li><li><p></p></li><li><p><u>Loud</u></p></li><li><p>Old</p></li></ul>',
     () => '- Tall\n- Kind\n\nLoud\n\n- Old',
     '<ul><li><p><u>Tall</u></p></li><li><p>Kind</p></li></ul><p><u>Loud</u></p><ul><li><p>Old</p></li></ul>',
+  ],
+  [
+    'an empty list item that the model leaves empty',
+    '<p><u>Tall</u></p><ul><li><p>Old</p></li><li><p></p></li></ul>',
+    replace('Tall', 'Short'),
+    '<p><u>Short</u></p><ul><li><p>Old</p></li><li><p></p></li></ul>',
+  ],
+  [
+    'a section with nothing but an empty list item',
+    '<p><u>Tall</u></p><part><ul><li><p></p></li></ul></part>',
+    () => 'Short',
+    '<p><u>Short</u></p><part><p></p></part>',
   ],
 ])('Markdown: %s', (_, before, change, after) => {
   const stored = document(before);

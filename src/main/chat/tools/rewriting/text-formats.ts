@@ -153,7 +153,9 @@ function withSeenLists(parent: DocumentNode, hasEmptyItems: boolean): DocumentNo
       const isGone =
         block.type === 'listItem' ? !docToPlainText(block) : LISTS.includes(block.type) && !content.length;
       if (isGone && !hasEmptyItems) return [];
-      return block.content ? { ...block, content } : block;
+      return block.content
+        ? { ...block, content: content.length ? content : [{ type: 'paragraph' }] }
+        : block;
     }
     const text = nodeToMarkdown(block);
     const parts = readMarkdown(text);
