@@ -110,6 +110,11 @@ test.each([
     'a: Ann ran. / c: Bo slept. / b: It^ rained.',
   ],
   [
+    'moves a sentence between the selected words',
+    'a: Ann [ran. / b: It] rained. / c: Bo slept. Nobody heard him. He woke.',
+    'a: Ann ran. Nobody heard him. / b: It^ rained. / c: Bo slept. He woke.',
+  ],
+  [
     'changes the order of the selected paragraphs',
     'a: [Ann ran. / b: It rained. / c: Bo slept.]',
     'c: [Bo slept. / a: Ann ran. / b: It rained.]',

@@ -429,9 +429,9 @@ function keepCaret(tr: Transaction, selection: Selection, side = 1) {
   const { pos, deletedAcross } = tr.mapping.mapResult(selection.head, side);
   const position = deletedAcross ? tr.mapping.map(selection.head) : pos;
   const $head = tr.doc.resolve(skipSpace(selection.$head.doc, selection.head, tr.doc, position));
-  const isThere = tr.selection.empty && tr.selection.head === $head.pos;
   if (!$head.parent.inlineContent) tr.setSelection(caretBetweenBlocks($head) ?? Selection.near($head, -1));
-  else if (selection.empty && !isThere) tr.setSelection(new TextSelection($head));
+  else if (selection.empty && !new TextSelection($head).eq(tr.selection))
+    tr.setSelection(new TextSelection($head));
 }
 
 /** Keeps the same words selected, wherever others have moved them. If they are no longer one passage, only the caret stays. */

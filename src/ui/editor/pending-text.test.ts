@@ -166,14 +166,17 @@ test.each([
   expect(withoutWaiting(tr.doc, [changed.get(text)!]).toJSON()).toEqual(joined.toJSON());
 });
 
-test('a rewriting of two paragraphs ends when others move one of them away', () => {
+test.each([
+  ['ends when others move one of them away', [2, 0, 1, 3], undefined],
+  ['goes on when others delete one of them', [0, 1, 2], 'The river rose.'],
+])('a rewriting of two paragraphs %s', (_, kept, original) => {
   const doc = read('It was late.\n\nNobody slept.\n\nThe river rose.\n\nThen it fell.');
   const tr = new Transform(doc);
   const text = write(tr, passage(doc, 'The river', 'it fell.'), 'It rained.');
-  const moved = doc.copy(Fragment.from([2, 0, 1, 3].map((at) => doc.child(at))));
-  const changed = changeAround(tr, [text], () => replaceChangedParts(tr, moved));
-  expect(changed.size).toBe(0);
-  expect(tr.doc.toJSON()).toEqual(moved.toJSON());
+  const next = doc.copy(Fragment.from(kept.map((at) => doc.child(at))));
+  const changed = changeAround(tr, [text], () => replaceChangedParts(tr, next)).get(text);
+  expect(changed?.original.content.textBetween(0, changed.original.content.size)).toBe(original);
+  expect(changed ? withoutWaiting(tr.doc, [changed]).toJSON() : tr.doc.toJSON()).toEqual(next.toJSON());
 });
 
 test('new text stays within the block that holds its place', () => {

@@ -480,41 +480,55 @@ export function withoutWaiting(
 }
 
 /**
- * Finds the place to which a change has moved a passage. Its paragraphs may have changed places within it. Returns undefined if it is
- * gone, or is no longer one passage: then a divider, or an edge of a paragraph, that was outside of it stands in between.
+ * Finds the place to which a change has moved a passage. Returns undefined if it is gone, or is no longer one passage because the change
+ * has put other words between its own.
  */
 export function followPassage(
   before: Node,
-  { from, to }: DocumentRange,
-  mapping: Mappable,
+  passage: DocumentRange,
+  mapping: Mapping,
   doc: Node,
 ): DocumentRange | undefined {
-  const [start, end] = [mapping.map(from, 1), skipSpace(before, to, doc, mapping.map(to, -1))];
-  const passage = start < end ? { from: start, to: end } : { from: Infinity, to: 0 };
-  const isInLine = (text: Node, one: number, other: number) =>
-    text.resolve(one).parent.isTextblock && text.resolve(one).sameParent(text.resolve(other));
-  // Words of one paragraph are followed without a look at all others, which takes long after thousands of changes.
-  if (isInLine(before, from, to) && isInLine(doc, start, end)) return start < end ? passage : undefined;
-  // A passage of whole blocks begins before the edge of the first one, and ends behind that of the last one.
-  const [distance, endDistance] = [from, to].map((at) => (before.resolve(at).parent.isTextblock ? 0 : 1));
-  const others: number[] = [];
-  const follow = (edge: number, side: -1 | 1) => {
-    const { pos, deletedAcross } = mapping.mapResult(edge, side);
-    if (deletedAcross || edge === from || edge === to) return;
-    if (edge < from || to < edge) return others.push(pos);
-    passage.from = Math.min(passage.from, pos - distance!);
-    passage.to = Math.max(passage.to, pos + endDistance!);
+  let parts = [passage];
+  /** The parts within what each step has removed. If another step brings it back, they return with it. */
+  const removed = new Map<number | undefined, DocumentRange[]>();
+  for (let index = mapping.from; index < mapping.to; index++) {
+    const map = mapping.maps[index]!;
+    const returned = removed.get(mapping.getMirror(index));
+    map.forEach((from, to, _, newTo) => {
+      removed.set(index, cut(parts, from, to, -from));
+      if (returned)
+        parts = [
+          ...cut(parts, 0, from),
+          ...cut(returned, 0, Infinity, from),
+          ...cut(parts, to, Infinity, newTo - to),
+        ];
+    });
+    if (!returned)
+      parts = parts
+        .map(({ from, to }) => ({ from: map.map(from, 1), to: map.map(to, -1) }))
+        .filter(({ from, to }) => from < to);
+  }
+  const hasWords = (from: number, to: number) => doc.textBetween(from, to, '', '-').trim() !== '';
+  // A part may hold no more than the edge between two paragraphs, which can be anywhere now.
+  const filled = parts.filter(({ from, to }) => hasWords(from, to));
+  if (filled.length) parts = filled;
+  const isTorn = parts.some(({ from }, at) => at > 0 && hasWords(parts[at - 1]!.to, from));
+  if (!parts.length || isTorn) return undefined;
+  const [from, to] = [parts[0]!.from, skipSpace(before, passage.to, doc, parts.at(-1)!.to)];
+  // Words begin and end within paragraphs, even if these have changed places.
+  const isInLine = (position: number) => before.resolve(position).parent.isTextblock;
+  return {
+    from: isInLine(passage.from) ? enterBlocks(doc.resolve(from), 1) : from,
+    to: isInLine(passage.to) ? enterBlocks(doc.resolve(to), -1) : to,
   };
-  before.descendants(({ isTextblock, isLeaf, content }, position) => {
-    if (isLeaf && (position < from || to <= position)) others.push(mapping.map(position));
-    if (!isTextblock) return true;
-    follow(position + 1, 1);
-    follow(position + 1 + content.size, -1);
-    return false;
-  });
-  const isWhole = !others.some((edge) => passage.from < edge && edge < passage.to);
-  return isWhole && passage.from < passage.to ? passage : undefined;
 }
+
+/** Cuts ranges off at the ends of another one, and moves them by a distance. */
+const cut = (ranges: DocumentRange[], start: number, end: number, distance = 0): DocumentRange[] =>
+  ranges
+    .map(({ from, to }) => ({ from: Math.max(from, start) + distance, to: Math.min(to, end) + distance }))
+    .filter(({ from, to }) => from < to);
 
 /** A place behind a word that others have removed is now behind the word before it, and not behind the space between them. */
 export function skipSpace(before: Node, position: number, doc: Node, newPosition: number): number {
@@ -526,7 +540,7 @@ export function skipSpace(before: Node, position: number, doc: Node, newPosition
 }
 
 /** Moves a step with the passage that it replaces. */
-function followStep(step: Step, before: Node, mapping: Mappable, doc: Node): Step | null {
+function followStep(step: Step, before: Node, mapping: Mapping, doc: Node): Step | null {
   if (!(step instanceof ReplaceStep) || step.from === step.to) return step.map(mapping);
   const passage = followPassage(before, step, mapping, doc);
   return passage ? new ReplaceStep(passage.from, passage.to, step.slice) : null;
