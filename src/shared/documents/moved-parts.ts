@@ -11,9 +11,8 @@ import { wordsIn } from './text-tokens';
 export interface Line {
   block: Node;
   id: string | null;
-  /** The blocks around it, and its own id. */
+  /** The blocks around it and the line itself, with their types: a heading in place of a paragraph moves too. */
   path: string;
-  isNested: boolean;
   from: number;
 }
 
@@ -26,12 +25,9 @@ export function linesIn(blocks: Fragment, around = '', start = 0): Line[] {
     const from = start + offset;
     // A divider is never the same line as a paragraph.
     const id = isLeaf && attrs.id ? `divider ${attrs.id}` : attrs.id;
-    const path = `${around} ${id}`;
-    const typedPath = `${path} ${type.name}`;
-    // The first line of a list item has to be a paragraph. One that becomes a heading moves, so that this is always so.
-    const linePath = around.endsWith('listItem') ? typedPath : path;
-    if (isLine(block)) lines.push({ block, id, path: linePath, isNested: around !== '', from });
-    else lines.push(...linesIn(content, typedPath, from + 1));
+    const path = `${around} ${id} ${type.name}`;
+    if (isLine(block)) lines.push({ block, id, path, from });
+    else lines.push(...linesIn(content, path, from + 1));
   });
   return lines;
 }
@@ -66,8 +62,6 @@ export interface Part {
   to: number;
   /** The line, if it moves as a whole. */
   line?: Node;
-  /** The empty paragraph that stands in its place meanwhile, because a list item or a quote cannot be empty. */
-  gap?: Node;
 }
 
 export interface Moves {
@@ -77,12 +71,15 @@ export interface Moves {
   rest: Node;
 }
 
+/** The empty paragraph that stands in the place of a moved line meanwhile, because a list item or a quote cannot be empty. */
+export const gapFor = ({ type }: Node): Node => type.schema.node('paragraph');
+
 /** Removes parts of a text, from the first to the last. */
 export function takeOut(tr: Transform, parts: Part[]): Node {
   const { size } = tr.doc.content;
-  for (const { from, to, gap } of parts) {
+  for (const { from, to, line } of parts) {
     const moved = tr.doc.content.size - size;
-    tr.step(new ReplaceStep(from + moved, to + moved, new Slice(Fragment.from(gap), 0, 0)));
+    tr.step(new ReplaceStep(from + moved, to + moved, new Slice(Fragment.from(line && gapFor(line)), 0, 0)));
   }
   return tr.doc;
 }
@@ -97,24 +94,18 @@ export function findMovedLines(before: Node, after: Node): Moves {
   const pathOf = ({ path }: Line) => path;
   const changes = changesBetween(lines.map(pathOf), newLines.map(pathOf));
   const moved = new Set(changes.flatMap(({ from, to }) => lines.slice(from, to).map(({ id }) => id)));
-  const parts = texts.map((all) => {
-    const isEmptied = all.every(({ id }) => moved.has(id));
-    return all
+  const parts = texts.map((all) =>
+    all
       .filter(({ id }) => moved.has(id))
-      .map(({ id, block, from, isNested }) => ({
-        key: id,
-        from,
-        to: from + block.nodeSize,
-        line: block,
-        gap: isNested || isEmptied ? block.type.schema.node('paragraph') : undefined,
-      }));
-  }) as [Part[], Part[]];
+      .map(({ id, block, from }) => ({ key: id, from, to: from + block.nodeSize, line: block })),
+  ) as [Part[], Part[]];
   // Thousands of steps would take long, so all moved lines are removed at once.
-  const gaps = new Map(parts[1].map(({ line, gap }) => [line, gap ?? []]));
-  const withoutMoved = (block: Node): Node | Node[] =>
-    gaps.get(block) ??
-    (isLine(block) ? block : block.copy(Fragment.from(block.children.flatMap(withoutMoved))));
-  return { parts, rest: withoutMoved(after) as Node };
+  const movedLines = new Set(parts[1].map(({ line }) => line));
+  const withoutMoved = (block: Node): Node => {
+    if (movedLines.has(block)) return gapFor(block);
+    return isLine(block) ? block : block.copy(Fragment.from(block.children.map(withoutMoved)));
+  };
+  return { parts, rest: withoutMoved(after) };
 }
 
 /** Finds the words that stand in another line in the other text. */
@@ -125,12 +116,12 @@ export function findMovedWords(before: Node, after: Node): Moves {
     lines.filter(({ id, block }) => versions[1 - index]!.get(id) !== block.textContent).flatMap(wordsOf),
   ) as [Word[], Word[]];
   const newPlaces = singlePlaces(newWords);
-  const starts = [...singlePlaces(words)].map(([key, at]) => [at, newPlaces.get(key) ?? -1] as const);
   const parts: Moves['parts'] = [[], []];
   const found = new Set<Word>();
-  for (const [at, newAt] of starts) {
-    const [line, newLine] = [words[at]?.line, newWords[newAt]?.line];
-    if (!line || !newLine) continue;
+  for (const [group, at] of singlePlaces(words)) {
+    const newAt = newPlaces.get(group);
+    if (newAt === undefined) continue;
+    const [{ line }, { line: newLine }] = [words[at]!, newWords[newAt]!];
     const isSame = (offset: number) => {
       const [word, newWord] = [words[at + offset], newWords[newAt + offset]];
       const isInLines = word?.line === line && newWord?.line === newLine;
@@ -142,8 +133,6 @@ export function findMovedWords(before: Node, after: Node): Moves {
     while (isSame(start - 1)) start--;
     const runs = [words.slice(at + start, at + end), newWords.slice(newAt + start, newAt + end)];
     for (const word of runs.flat()) found.add(word);
-    // The lines beside them may be the same too, even if others have equal words.
-    starts.push([at + start - 1, newAt + start - 1], [at + end, newAt + end]);
     const size = words[at + end - 1]!.to - words[at + start]!.from;
     // A few words can be the same by chance, unless they are all of a line.
     const isMoved = size >= 12 || [line, newLine].some(({ block }) => block.content.size === size);
@@ -155,14 +144,19 @@ export function findMovedWords(before: Node, after: Node): Moves {
   return { parts, rest: takeOut(new Transform(after), parts[1]) };
 }
 
-/** The places of all words that begin a group of four which stands only once in the text. */
+/** The groups of four words that stand only once in the text, with their places. */
 function singlePlaces(words: Word[]): Map<string, number> {
   const places = new Map<string, number>();
+  const repeated = new Set<string>();
   for (const [at, { line }] of words.entries()) {
     if (words[at + 3]?.line !== line) continue;
-    const group = words.slice(at, at + 4).map(({ key }) => key);
-    const key = group.join('');
-    places.set(key, places.has(key) ? -1 : at);
+    const group = words
+      .slice(at, at + 4)
+      .map(({ key }) => key)
+      .join('');
+    if (places.has(group)) repeated.add(group);
+    places.set(group, at);
   }
+  for (const group of repeated) places.delete(group);
   return places;
 }
