@@ -430,14 +430,13 @@ function keepCaret(tr: Transaction, selection: Selection, side = 1) {
   const position = deletedAcross ? tr.mapping.map(selection.head) : pos;
   const $head = tr.doc.resolve(skipSpace(selection.$head.doc, selection.head, tr.doc, position));
   if (!$head.parent.inlineContent) tr.setSelection(caretBetweenBlocks($head) ?? Selection.near($head, -1));
-  else if (selection.empty && !new TextSelection($head).eq(tr.selection))
-    tr.setSelection(new TextSelection($head));
+  else if (selection.empty) tr.setSelection(new TextSelection($head));
 }
 
 /** Keeps the same words selected, wherever others have moved them. If they are no longer one passage, only the caret stays. */
 function keepSelection(tr: Transaction, { doc, selection }: EditorState) {
   if (!(selection instanceof TextSelection)) return;
-  const passage = selection.empty ? undefined : followPassage(doc, selection, tr.mapping, tr.doc);
+  const passage = followPassage(doc, selection, tr.mapping, tr.doc);
   // Words that others add behind the caret must not tear the word apart that the writer is typing. At the beginning of a paragraph
   // there is none, and the caret stays before the word that follows it.
   if (!passage)
