@@ -62,6 +62,8 @@ export interface Part {
   to: number;
   /** The line, if it moves as a whole. */
   line?: Node;
+  /** The empty paragraph that stands in its place meanwhile, because a list item or a quote cannot be empty. */
+  gap?: Node;
 }
 
 export interface Moves {
@@ -71,15 +73,12 @@ export interface Moves {
   rest: Node;
 }
 
-/** The empty paragraph that stands in the place of a moved line meanwhile, because a list item or a quote cannot be empty. */
-export const gapFor = ({ type }: Node): Node => type.schema.node('paragraph');
-
 /** Removes parts of a text, from the first to the last. */
 export function takeOut(tr: Transform, parts: Part[]): Node {
   const { size } = tr.doc.content;
-  for (const { from, to, line } of parts) {
+  for (const { from, to, gap } of parts) {
     const moved = tr.doc.content.size - size;
-    tr.step(new ReplaceStep(from + moved, to + moved, new Slice(Fragment.from(line && gapFor(line)), 0, 0)));
+    tr.step(new ReplaceStep(from + moved, to + moved, new Slice(Fragment.from(gap), 0, 0)));
   }
   return tr.doc;
 }
@@ -94,15 +93,16 @@ export function findMovedLines(before: Node, after: Node): Moves {
   const pathOf = ({ path }: Line) => path;
   const changes = changesBetween(lines.map(pathOf), newLines.map(pathOf));
   const moved = new Set(changes.flatMap(({ from, to }) => lines.slice(from, to).map(({ id }) => id)));
+  const gap = after.type.schema.node('paragraph');
   const parts = texts.map((all) =>
     all
       .filter(({ id }) => moved.has(id))
-      .map(({ id, block, from }) => ({ key: id, from, to: from + block.nodeSize, line: block })),
+      .map(({ id, block, from }) => ({ key: id, from, to: from + block.nodeSize, line: block, gap })),
   ) as [Part[], Part[]];
   // Thousands of steps would take long, so all moved lines are removed at once.
   const movedLines = new Set(parts[1].map(({ line }) => line));
   const withoutMoved = (block: Node): Node => {
-    if (movedLines.has(block)) return gapFor(block);
+    if (movedLines.has(block)) return gap;
     return isLine(block) ? block : block.copy(Fragment.from(block.children.map(withoutMoved)));
   };
   return { parts, rest: withoutMoved(after) };

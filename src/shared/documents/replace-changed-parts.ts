@@ -4,7 +4,6 @@ import { type Change, changesBetween } from '../sequence-diff';
 import {
   findMovedLines,
   findMovedWords,
-  gapFor,
   isLine,
   linesIn,
   type Moves,
@@ -35,8 +34,8 @@ function moveParts(tr: Transform, incoming: Node, { parts, rest }: Moves, replac
   replaceRest(rest);
   // The last part returns first, so that the places of the earlier ones stay valid.
   let moved = rest.content.size - incoming.content.size;
-  for (const { key, from, to, line } of now.toReversed()) {
-    const [removal, gapSize] = [removals.get(key)!, line ? gapFor(line).nodeSize : 0];
+  for (const { key, from, to, line, gap } of now.toReversed()) {
+    const [removal, gapSize] = [removals.get(key)!, gap?.nodeSize ?? 0];
     moved += to - from - gapSize;
     const { content } = removal.line ?? doc.slice(removal.from, removal.to);
     const returned = new Slice(line ? Fragment.from(line.copy(content)) : content, 0, 0);

@@ -93,6 +93,7 @@ test.each([
   ],
   ['adds a word that begins alike before the selected one', 'a: The [boat] sank.', 'a: The big [boat] sank.'],
   ['adds words behind the selected one', 'a: It was [warm].', 'a: It was [warm] and late.'],
+  ['removes the last selected words', 'a: It was [warm and late] again.', 'a: It was [warm] again.'],
   ['removes the first selected words', 'a: It was [blue and warm].', 'a: It was [warm].'],
   [
     'corrects the selected word, and uses the old one further down',
