@@ -32,6 +32,7 @@ import {
   scenesToLoreEntries,
   sceneTextChecksTable,
   undoHistoryTable,
+  undoTransitionsTable,
 } from '../storage/schema';
 import { writeInSlices } from '../storage/slices';
 import type { NovelRevisionsModel } from './novel-revisions';
@@ -230,6 +231,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
 const ownedTables = [
   novelsToLabels,
   undoHistoryTable,
+  undoTransitionsTable,
   entitySearchDocumentsTable,
   novelSearchDocumentsTable,
   sceneRevisionsTable,

@@ -85,9 +85,11 @@ export class StoryRestorer {
 
   private restorePlaces(direction: UndoDirection, change: PlannedChange | null): RowChange[] {
     if (!change) return [];
-    if (change.nearest) return this.reach(change, change.nearest);
-    // The history is from an older version, or too long.
-    return this.changeState(direction, change);
+    // No state is near if the history is from an older version, or too long.
+    const { novelId, nearest } = change;
+    const written = nearest ? this.reach(change, nearest) : this.changeState(direction, change);
+    this.states.forgetOld(novelId);
+    return written;
   }
 
   /** Goes to a known state, undoes steps there and repeats what was made since. */
@@ -134,8 +136,7 @@ export class StoryRestorer {
     const rowsBefore = this.rows.readAll(placedIds);
     const written = this.replay(direction, steps, isGroup);
     const change = { written, rowsBefore, rowsAfter: this.rows.readAll(placedIds) };
-    const state = this.states.keep(novelId, { from: present, stepIds: ids }, change);
-    this.states.forgetOld(novelId, state);
+    this.states.keep(novelId, { from: present, stepIds: ids }, change);
     return written;
   }
 

@@ -26,9 +26,6 @@ export type Route = Transition[];
 /** The number of transitions that are kept of a novel, and the bytes that they may take. The newest one always stays. */
 const [maxCount, maxBytes] = [500, 10_000_000];
 
-const nextGoneSql = '(select coalesce(max(gone), 0) + 1 from undo_transitions)';
-const lastStepRowSql = '(select max(rowid) from undo_history)';
-
 const placeActions = ['scene.create', 'scene.delete', 'scene.move'];
 
 /** Whether a step belongs to a state: it has changed the place of something, or an act or a chapter in another way. */
@@ -86,14 +83,29 @@ export class StoryStates {
     { written, rowsBefore, rowsAfter }: { written: RowChange[]; rowsBefore: string; rowsAfter: string },
   ): string {
     const to = stateWith(from, stepIds);
-    this.sqlite
+    const { lastInsertRowid: id } = this.sqlite
       .prepare(
         `insert into undo_transitions
           (novel_id, state_before, state_after, step_ids, written_json, rows_before, rows_after, gone, last_step_row)
-        values (?, ?, ?, ?, ?, ?, ?, ${nextGoneSql}, ${lastStepRowSql})`,
+        values (?, ?, ?, ?, ?, ?, ?, 0, 0)`,
       )
       .run(novelId, from, to, JSON.stringify(stepIds), JSON.stringify(written), rowsBefore, rowsAfter);
+    this.markLast({ id, isBackwards: false });
     return to;
+  }
+
+  /** Notes that the novel has gone this way last. The deletion of another novel frees row numbers, so only its own steps count. */
+  private markLast({ id, isBackwards }: { id: number | bigint; isBackwards: boolean }): void {
+    this.sqlite
+      .prepare(
+        `update undo_transitions set is_backwards = ?,
+          gone = (select max(gone) + 1 from undo_transitions),
+          last_step_row = coalesce((
+            select rowid from undo_history not indexed where novel_id = undo_transitions.novel_id order by rowid desc limit 1
+          ), 0)
+        where id = ?`,
+      )
+      .run(Number(isBackwards), id);
   }
 
   /** The ways from a state to all others that are known, the shortest ones first. */
@@ -130,17 +142,12 @@ export class StoryStates {
       return { written: isBackwards ? invert(written) : written, rows };
     });
     const last = route.at(-1);
-    if (last)
-      this.sqlite
-        .prepare(
-          `update undo_transitions set gone = ${nextGoneSql}, last_step_row = ${lastStepRowSql}, is_backwards = ? where id = ?`,
-        )
-        .run(Number(last.isBackwards), last.id);
+    if (last) this.markLast(last);
     return changes;
   }
 
   /** Forgets the oldest transitions if there are too many, and those to which no way leads any more. */
-  forgetOld(novelId: string, present: string): void {
+  forgetOld(novelId: string): void {
     const { changes } = this.sqlite
       .prepare(
         `delete from undo_transitions where id in (
@@ -153,7 +160,7 @@ export class StoryStates {
       )
       .run(novelId, maxCount, maxBytes);
     if (!changes) return;
-    const known = JSON.stringify([...this.routesFrom(novelId, present).keys()]);
+    const known = JSON.stringify([...this.routesFrom(novelId, this.present(novelId)).keys()]);
     this.sqlite
       .prepare(
         'delete from undo_transitions where novel_id = ? and state_after not in (select value from json_each(?))',

@@ -289,6 +289,21 @@ test('a change of structure mode that is redone after the first chapter was dele
   expect(outline()).toBe('b');
 });
 
+test('scenes that were added after the deletion of another novel stay at the end of the story', async () => {
+  write('a b | c d');
+  toScenes();
+  const { id } = story.novels.create({ title: 'The Ferry' });
+  const [act] = story.acts.outline(id);
+  for (let count = 0; count < 3; count += 1) story.scenes.create({ chapterId: act!.chapters![0]!.id });
+  await undoMode();
+  await redoMode();
+  story.novels.remove(id);
+  await story.novels.finishRemovals();
+  addScene('X');
+  await undoMode();
+  expect(outline()).toBe('a b | c d X');
+});
+
 /** The seeds. `SEEDS=500` runs more of them. */
 const seeds = Array.from({ length: Number(process.env.SEEDS ?? 40) }, (_, index) => index + 1);
 
