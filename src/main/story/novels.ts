@@ -44,8 +44,8 @@ import {
   insertFirstAct,
   insertFirstChapter,
 } from './structure-mode';
+import { showHiddenPlaces } from './undo/hidden-places';
 import { recordChange } from './undo/record-change';
-import { redoModeChange } from './undo/redo-mode';
 import type { UndoHistoryModel } from './undo/undo-log';
 
 const log = logger.child('STORY');
@@ -134,8 +134,8 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
     const revisionId = modeChanges && !options.skipUndo ? this.snapshotStructure(id) : null;
     return this.db.transaction(() => {
       const isByWriter = modeChanges && !options.source && !options.skipUndo;
-      const isRedone = isByWriter && redoModeChange(this.db, this.services.undoLog, { novelId: id, mode });
-      if (modeChanges && !isRedone) convertStructure(this.db, before, mode);
+      if (isByWriter) showHiddenPlaces(this.db, this.services.undoLog, { novelId: id, mode });
+      if (modeChanges) convertStructure(this.db, before, mode);
       if (patch.language && patch.language !== before.language)
         this.services.preferences.followLanguage(id, before.language, patch.language);
       const novel = this.db
@@ -148,7 +148,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
         .where(eq(novelsTable.id, id))
         .returning()
         .get();
-      if (modeChanges && !isRedone) {
+      if (modeChanges) {
         recordChange(this.services.undoLog, options, {
           entityType: 'novel',
           entityId: id,

@@ -2,6 +2,7 @@ import type { StructureMode } from '#shared/records/novels';
 import type { Database } from '../../storage/database';
 import type { StepOfNovel } from './step-rows';
 import { isOfStateSql, type Route, type StoryStates, stateWith } from './story-states';
+import { shownLevels } from './structure-snapshot';
 
 /** A known state from which the wanted one can be reached. */
 export interface NearestState {
@@ -13,13 +14,6 @@ export interface NearestState {
   /** The steps that were made since, oldest first. They have to be repeated. */
   made: StepOfNovel[];
 }
-
-/** The levels that each structure mode shows. */
-const shownLevels: Record<StructureMode, number> = {
-  scenes_only: 1,
-  chapters_scenes: 2,
-  acts_chapters_scenes: 3,
-};
 
 /** More than the steps of any route. */
 const far = 1_000_000;

@@ -85,11 +85,9 @@ export class StoryRestorer {
 
   private restorePlaces(direction: UndoDirection, change: PlannedChange | null): RowChange[] {
     if (!change) return [];
-    // No state is near if the history is from an older version, or too long.
-    const { novelId, nearest } = change;
-    const written = nearest ? this.reach(change, nearest) : this.changeState(direction, change);
-    this.states.forgetOld(novelId);
-    return written;
+    if (change.nearest) return this.reach(change, change.nearest);
+    // The history is from an older version, or too long.
+    return this.changeState(direction, change);
   }
 
   /** Goes to a known state, undoes steps there and repeats what was made since. */

@@ -15,15 +15,17 @@ test('what leads to earlier states has a limit, and the latest ones stay within 
   for (let step = 0; step < 600; step += 1)
     names.push(states.keep('novel', { from: names.at(-1)!, stepIds: [`step ${step}`] }, change));
   const known = () => [...states.routesFrom('novel', states.present('novel')).keys()];
+  expect(known(), 'before the writer goes on').toHaveLength(601);
   story.chapters.update('chapter', { title: 'Fire' });
   await story.undoHistory.undo();
   expect(known()).toHaveLength(501);
   expect(known()).toEqual(expect.arrayContaining(names.slice(-500)));
 
-  // One that is too large takes the place of all others, but the last undo can always be redone.
+  // One that is too large takes the place of all others, but the last step can always be undone and redone.
   const large = { ...change, rowsAfter: JSON.stringify('x'.repeat(11_000_000)) };
-  const last = states.keep('novel', { from: names.at(-1)!, stepIds: ['large'] }, large);
-  states.forgetOld('novel');
-  expect(known()).toEqual([last, names.at(-1)]);
+  states.keep('novel', { from: names.at(-1)!, stepIds: ['large'] }, large);
+  story.chapters.update('chapter', { title: 'Smoke' });
+  await story.undoHistory.undo();
+  expect(known()).toHaveLength(2);
   sqlite.close();
 });

@@ -64,7 +64,12 @@ export class StoryStates {
       )
       .pluck()
       .all(last.row, novelId) as string[];
-    return this.add(novelId, last.state, made);
+    if (!made.length) return last.state;
+    // More of them would only be forgotten again.
+    const latest = made.slice(-maxCount);
+    const state = this.add(novelId, stateWith(last.state, made.slice(0, -maxCount)), latest);
+    this.forgetOld(novelId);
+    return state;
   }
 
   /** Adds steps that were made one after another, and returns the name of the state to which they lead. */
@@ -99,7 +104,7 @@ export class StoryStates {
     this.sqlite
       .prepare(
         `update undo_transitions set is_backwards = ?,
-          gone = (select max(gone) + 1 from undo_transitions),
+          gone = (select max(gone) + 1 from undo_transitions other where other.novel_id = undo_transitions.novel_id),
           last_step_row = coalesce((
             select rowid from undo_history not indexed where novel_id = undo_transitions.novel_id order by rowid desc limit 1
           ), 0)
@@ -146,9 +151,9 @@ export class StoryStates {
     return changes;
   }
 
-  /** Forgets the oldest transitions if there are too many, and those to which no way leads any more. */
-  forgetOld(novelId: string): void {
-    const { changes } = this.sqlite
+  /** Forgets the oldest transitions if there are too many. Until the writer goes on, a redo may need them all. */
+  private forgetOld(novelId: string): void {
+    this.sqlite
       .prepare(
         `delete from undo_transitions where id in (
           select id from (
@@ -159,13 +164,6 @@ export class StoryStates {
         )`,
       )
       .run(novelId, maxCount, maxBytes);
-    if (!changes) return;
-    const known = JSON.stringify([...this.routesFrom(novelId, this.present(novelId)).keys()]);
-    this.sqlite
-      .prepare(
-        'delete from undo_transitions where novel_id = ? and state_after not in (select value from json_each(?))',
-      )
-      .run(novelId, known);
   }
 }
 

@@ -242,6 +242,11 @@ test.each<[what: string, work: (() => unknown)[], after: string]>([
     'a b c d e f | X Y',
   ],
   [
+    'all chapters, if a mode is chosen whose undone change had shown one chapter for them',
+    [toScenes, toChapters, ...fillNewChapter, undoFirstMode, toChapters],
+    'a b | c d | e f | X',
+  ],
+  [
     'a new chapter, if the first of two changes of mode is undone',
     [toScenes, toChapters, ...fillNewChapter, undoFirstMode],
     'a b | c d | e f | X',

@@ -8,6 +8,13 @@ import { parentColumns, type RowChange } from './row-changes';
 export const levels = ['acts', 'chapters', 'scenes'] as const;
 export type Level = (typeof levels)[number];
 
+/** The number of levels that each structure mode shows. */
+export const shownLevels: Record<StructureMode, number> = {
+  scenes_only: 1,
+  chapters_scenes: 2,
+  acts_chapters_scenes: 3,
+};
+
 export interface Place {
   parentId: string;
   state: EntityState;

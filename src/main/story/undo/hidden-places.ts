@@ -1,31 +1,33 @@
 import type { StructureMode } from '#shared/records/novels';
 import type { Database } from '../../storage/database';
 import { StoryRestorer } from './story-restorer';
-import { placeChanges, readStructure, writePlaces } from './structure-snapshot';
+import { placeChanges, readStructure, shownLevels, writePlaces } from './structure-snapshot';
 import type { UndoHistoryModel } from './undo-log';
 
 /**
- * Redoes the undone changes of structure mode that lead to this mode. A writer who chooses the mode in the settings again expects
- * the acts and chapters that the undo has hidden. Returns false if the mode still has to be changed.
+ * Shows the acts and chapters again that the undo of a change of structure mode has hidden. A writer who chooses that mode in the
+ * settings expects them there, as after a redo.
  */
-export function redoModeChange(
+export function showHiddenPlaces(
   db: Database,
   undoLog: UndoHistoryModel,
   { novelId, mode }: { novelId: string; mode: StructureMode },
-): boolean {
+): void {
   const scope = { entityType: 'novel', entityId: novelId, actionType: 'novel.structureMode' } as const;
   // Later changes of mode would hide the effect of an older one.
-  if (!undoLog.getAdjacent(scope).undone) return false;
+  if (!undoLog.getAdjacent(scope).undone) return;
   const { undone } = undoLog.listAround(scope);
   const changes = undone.slice(0, undone.findIndex(({ after }) => after?.structureMode === mode) + 1);
-  if (!changes.length) return false;
-  const story = new StoryRestorer(db, undoLog);
   const present = readStructure(db, novelId);
+  // A change on the way that had merged the present chapters would merge them again.
+  const isMerging = changes.some(
+    ({ after }) => shownLevels[after?.structureMode as StructureMode] < shownLevels[present.mode],
+  );
+  if (!changes.length || isMerging) return;
+  // The choice in the settings is a step of its own, so only the places are taken over from the redo.
+  const story = new StoryRestorer(db, undoLog);
   story.restore('redo', changes);
-  if (changes.every(({ groupId }) => !groupId)) return true;
-  // The undo of a model's reply must not take back the choice of the writer, so only the places are taken over.
   const redone = readStructure(db, novelId);
   story.restore('undo', changes.toReversed());
   writePlaces(db, placeChanges(present, redone));
-  return false;
 }
