@@ -15,9 +15,6 @@ export interface NearestState {
   made: StepOfNovel[];
 }
 
-/** More than the steps of any route. */
-const far = 1_000_000;
-
 /**
  * Finds the known state that is nearest to the wanted one, in which the given steps are undone if they are done now, and the other way
  * round. Often it is that state itself. Returns undefined if none of them leads there.
@@ -42,19 +39,16 @@ export function findNearestState(
   );
   const newest = readNewest(db, novelId, changedIds);
   const levelsOf = readLevels(db, novelId);
-  const levelsNow = levelsOf([]);
   const levelsWanted = levelsOf(changedIds);
   const found = passed.flatMap(({ state, route, passedIds, otherIds }) => {
     const undoneIds = otherIds.filter((id) => !isWanted.has(id));
     const made = newest.slice(0, otherIds.length - undoneIds.length);
     if (!made.every(({ id }) => otherIds.includes(id) && !changedIds.includes(id))) return [];
-    // What a structure mode does not show may be lost there, most of all if it has to be repeated from there.
+    // What a structure mode does not show may be lost there.
     const hidden = Math.max(0, levelsWanted - levelsOf(passedIds));
-    const isLost = made.some(({ level }) => levelsNow < level && level <= levelsWanted);
-    const distance = (hidden + (isLost ? 3 : 0)) * far + otherIds.length;
-    return [{ state, route, undoneIds, made: made.reverse(), distance }];
+    return [{ state, route, undoneIds, made: made.reverse(), hidden, distance: otherIds.length }];
   });
-  return found.sort((one, other) => one.distance - other.distance)[0];
+  return found.sort((one, other) => one.hidden - other.hidden || one.distance - other.distance)[0];
 }
 
 /** The ids that occur an odd number of times. A step that was undone and redone is as it was. */
@@ -73,18 +67,14 @@ function readWanted({ $client: sqlite }: Database, changedIds: string[], ids: st
   return new Set(wanted.pluck().all(JSON.stringify(ids), JSON.stringify(changedIds)) as string[]);
 }
 
-/**
- * The newest steps that are done in the present state or in the wanted one, the last one first, with the number of levels that a
- * novel needs to show their change.
- */
+/** The newest steps that are done in the present state or in the wanted one, the last one first. */
 function readNewest({ $client: sqlite }: Database, novelId: string, changedIds: string[]) {
   const newest = sqlite.prepare(
-    `select id, novel_id novelId, iif(action_type like 'act.%', 3, iif(action_type like 'chapter.%', 2, 1)) level
-    from undo_history
+    `select id, novel_id novelId from undo_history
     where novel_id = ? and ${isOfStateSql} and (undone_at is null or id in (select value from json_each(?)))
     order by created_at desc, rowid desc limit 500`,
   );
-  return newest.all(novelId, JSON.stringify(changedIds)) as (StepOfNovel & { level: number })[];
+  return newest.all(novelId, JSON.stringify(changedIds)) as StepOfNovel[];
 }
 
 /** Returns a function that tells how many levels the novel shows after these steps were undone or redone. */

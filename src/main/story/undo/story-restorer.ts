@@ -1,5 +1,4 @@
 import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
-import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { findNearestState, type NearestState } from './nearest-state';
 import { Replay } from './replay';
@@ -50,12 +49,6 @@ export class StoryRestorer {
     const change = placed[0]?.novelId
       ? this.planChange({ novelId: placed[0].novelId, ids: idsOf(placed), isGroup, appliedIds })
       : null;
-    // Each of several changes of structure mode rests on the one before it.
-    const units = [...groupBy(entries, ({ id, groupId }) => groupId ?? id).values()];
-    const isKnown =
-      !change || (change.nearest && !change.nearest.undoneIds.length && !change.nearest.made.length);
-    if (direction === 'redo' && !isKnown && units.length > 1)
-      return join(units.flatMap((unit) => this.restore('redo', unit)));
     if (direction === 'undo') this.undoLog.markUndone(...idsOf(entries));
     else this.markRedone(idsOf(placed));
     const written = this.restorePlaces(direction, change);
