@@ -1,5 +1,5 @@
--- What each step, undo and redo has changed in a novel. An undo or a redo that leads back to an earlier state takes exactly
--- that back.
+-- The changes that each step, undo and redo has made in a novel. An undo or a redo that leads back to an earlier state takes
+-- exactly that back.
 
 CREATE TABLE undo_transitions (
   id integer PRIMARY KEY,

@@ -101,7 +101,7 @@ export const undoRowsTable = sqliteTable(
 );
 
 /**
- * What leads from one state of a novel to another: the making, undo or redo of steps. `StoryStates` names the states after the
+ * The ways from one state of a novel to another: the making, undo or redo of steps. `StoryStates` names the states after the
  * steps that are done in them, and keeps the rows of these steps on both sides. `gone` tells which transition the novel has gone
  * last, and `isBackwards` in which direction. The steps that were recorded after `lastStepRow` follow it.
  */

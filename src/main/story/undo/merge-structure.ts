@@ -142,7 +142,7 @@ export class StructureMerge {
   ): Place {
     const was = this.result.places[level][id]!;
     const [before, after] = [beforeStep, afterStep].map(({ places }) => places[level][id]);
-    // What the undo has deleted stays deleted, also in an act or a chapter that the step deletes.
+    // Rows that the undo has deleted stay deleted, also in an act or a chapter that the step deletes.
     const isGone = was.state === 'deleted' && before?.state !== 'deleted';
     const isStep = after && after.state !== before?.state && !isGone;
     const state = isStep ? after.state : was.state;

@@ -44,7 +44,7 @@ export function findNearestState(
     const undoneIds = otherIds.filter((id) => !isWanted.has(id));
     const made = newest.slice(0, otherIds.length - undoneIds.length);
     if (!made.every(({ id }) => otherIds.includes(id) && !changedIds.includes(id))) return [];
-    // What a structure mode does not show may be lost there.
+    // Acts and chapters that the structure mode hides there may be lost.
     const hidden = Math.max(0, levelsWanted - levelsOf(passedIds));
     return [{ state, route, undoneIds, made: made.reverse(), hidden, distance: otherIds.length }];
   });

@@ -5,7 +5,7 @@ import { hashText } from '../../storage/hashes';
 import { invert, type RowChange, rearrangedPart } from './row-changes';
 import type { StepRows } from './step-rows';
 
-/** What has to be written for the next state, and the rows of the steps there, as `StepRows.readAll` returns them. */
+/** The changes that lead to the next state, and the rows of the steps there, as `StepRows.readAll` returns them. */
 export interface StoryChange {
   written: RowChange[];
   rows: string;

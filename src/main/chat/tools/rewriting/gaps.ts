@@ -28,7 +28,7 @@ function findContainersLeft({ containers }: Gap, above?: Line, below?: Line) {
     const around = line?.containers ?? [];
     return around.slice(0, around.findLastIndex((container) => containers.includes(container)) + 1);
   }) as [DocumentNode[], DocumentNode[]];
-  // What ends a container stands before what begins another one.
+  // Blocks that end a container stand before those that begin another one.
   return ending.length >= beginning.length
     ? { containers: ending, order: -ending.length }
     : { containers: beginning, order: beginning.length };
