@@ -407,6 +407,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to</p>',
   ],
   [
+    'no old sentence behind the one that the writer is typing right before it',
+    '<p a>The house was old. Ann sang to BNobody had lived in it for years.</p>',
+    '<p a>The house was old. Ann sang to Bea. Nobody had lived in it for years.</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to B</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to Bea. </p>',
+  ],
+  [
     'a paragraph that is brought back behind the words typed at the end of one that ends alike',
     '<p a>“Go home,” she said.</p><p c>It rained.</p>',
     '<p a>“Go home,” she said. Ann sang.</p><p c>It rained.</p>',

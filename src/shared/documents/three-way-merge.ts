@@ -161,21 +161,11 @@ class Merge {
       .map((edit) => this.withBlock(edit, own.edits, 'other author'));
     // Changes of a sentence that was moved do not stand in the way of its move.
     const { staying } = this.changeMoved(own.edits, edits, theirs);
-    // Neither do spaces, such as the one that the writer has typed before the first letter of a sentence.
-    const stayingEdits = staying.filter(({ removed, written }) =>
-      [...removed, ...written].some((token) => token.path || isWord(token)),
-    );
     const sentences = this.bySentence(edits);
     const acceptWhole = (isAccepted: (edit: Edit) => boolean) =>
       sentences.filter((changes) => changes.every(isAccepted)).flat();
     let acceptedEdits = acceptWhole(
-      (edit) =>
-        !stayingEdits.some(
-          (other) =>
-            areInOnePlace(this.behindChange(other, [edit]), edit) ||
-            this.continuesRewritten(other, edit) ||
-            this.continuesRewritten(edit, other),
-        ),
+      (edit) => !staying.some((other) => areInOnePlace(this.behindChange(other, [edit]), edit)),
     );
     let tokens: Token[];
     let halfMoves: Edit[];
@@ -185,14 +175,13 @@ class Merge {
       acceptedEdits = acceptWhole((edit) => acceptedEdits.includes(edit) && !halfMoves.includes(edit));
     } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
+    // What was taken away right beside the writer's words may stand elsewhere.
     const isBesideOwn = ({ from, to }: Edit) =>
       own.edits.some((other) => other.from <= to && from <= other.to);
     const mergedWhole = new Set(
       onlyTheirs.filter((edit, at) => acceptedEdits.includes(edits[at]!) && !isBesideOwn(edit)),
     );
-    for (const { separatedPairs, written } of theirs.edits.filter(
-      (edit) => !edit.isRewriting && !mergedWhole.has(edit),
-    ))
+    for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedWhole.has(edit)))
       for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
     try {
       return buildDocument(tokens, this.texts[1], (block) => this.attrsOf(block));
@@ -202,16 +191,14 @@ class Merge {
     }
   }
 
-  /** Groups the edits that change the same sentence. Some of them without the others would make no sense. */
+  /** The edits of each sentence. Some of them without the others would make no sense. */
   private bySentence(edits: Edit[]): Edit[][] {
     const sentences: Edit[][] = [];
     let end = 0;
     for (const edit of edits) {
       const { from, to } = edit;
-      const isOther = from >= end || this.newSentenceIn(edit).length > 0;
-      if (isOther) sentences.push([edit]);
+      if (from >= end) sentences.push([edit]);
       else sentences.at(-1)!.push(edit);
-      if (from === to && isOther && from < end) continue;
       end = Math.max(from + 1, to);
       while (end < this.known.length && !isSentenceStart(this.known, end)) end += 1;
     }
@@ -219,39 +206,29 @@ class Merge {
   }
 
   /**
-   * Puts a new sentence behind the passage that the other author has changed around it. Behind a whole paragraph it gets one of its own,
-   * which keeps the id of the block in which it was typed, so that the caret stays in it.
+   * A new sentence stands behind the passage that the other author has changed around it. Behind a whole paragraph it gets one of its
+   * own, which keeps the id of the block in which it was typed, so that the caret stays in it.
    */
   private behindChange(edit: Edit, others: Edit[]): Edit {
     const { known } = this;
-    const { from } = edit;
+    const { from, removed, written } = edit;
+    if (removed.some(isWord) || !written.some(isWord) || !isSentenceStart(known, from)) return edit;
     const isBlockEnd = (at: number) => known[at]?.path || at === known.length;
     const isWholeBlock = (other: Edit) =>
       other.isRewriting && known[other.from - 1]?.path && isBlockEnd(other.to);
     const around = others.find(
       (other) => from < other.to && (other.from < from || (other.from === from && isWholeBlock(other))),
     );
-    const words = this.newSentenceIn(edit);
-    if (!around || !words.length) return edit;
-    const [first, ...rest] = words;
+    if (!around) return edit;
+    const first = written[0]!;
     const moved = { ...edit, from: around.to, to: around.to, removed: [] };
-    if (isBlockEnd(around.to) && !first!.path)
-      return { ...moved, written: [known[this.findBlockStart(from)]!, ...(isWord(first!) ? words : rest)] };
-    const space = isWord(first!) ? [{ ...first!, text: ' ', key: ' ' }] : [];
-    return { ...moved, written: [...space, ...words] };
-  }
-
-  /** Whether an author has continued the last sentence of a passage that the other one has written anew. */
-  private continuesRewritten(edit: Edit, { to, isRewriting }: Edit): boolean {
-    const isAddition = edit.from === edit.to && !edit.written[0]!.path;
-    return Boolean(isRewriting) && isAddition && edit.from === to && !this.newSentenceIn(edit).length;
-  }
-
-  /** The sentence that an author has added, or has begun, between two others; empty if there is none. */
-  private newSentenceIn(edit: Edit): Token[] {
-    const words = withoutNext(edit);
-    const isPart = /[,;:–—-]\s*$/.test(textIn(splitAtBlock(words).words));
-    return !isPart && words.some(isWord) && isSentenceStart(this.known, edit.from) ? words : [];
+    if (isBlockEnd(around.to) && !first.path)
+      return {
+        ...moved,
+        written: [known[this.findBlockStart(from)]!, ...written.slice(isWord(first) ? 0 : 1)],
+      };
+    const space = isWord(first) ? [{ ...first, text: ' ', key: ' ' }] : [];
+    return { ...moved, written: [...space, ...written] };
   }
 
   /** The words of the merged text, with the writer's edits and the accepted ones of the other author. */
@@ -303,8 +280,8 @@ class Merge {
   }
 
   /**
-   * Makes an author's changes of a sentence that the other one has moved in its new place. Returns the other author's edits together
-   * with them, and the changes that stay.
+   * Changes of a sentence that the other author has moved are made in its new place. Returns the other author's edits together with
+   * them, and the changes that stay.
    */
   private changeMoved(edits: Edit[], others: Edit[], { kept }: Version) {
     const rewritten = others.filter(({ isRewriting }) => isRewriting);
@@ -327,29 +304,14 @@ class Merge {
     if ([...removed, ...written].some(({ path }) => path)) return undefined;
     let start = Math.min(from, to - 1);
     while (start > 0 && !(isWord(known[start]!) && isSentenceStart(known, start))) start -= 1;
-    // A word of the next sentence is joined with the one that is being typed right before it.
-    const joined = /.(\p{Lu}\P{Lu}*)$/u.exec(removed.at(-1)?.text ?? '')?.[1] ?? '';
-    const isJoined = joined !== '' && written.at(-1)?.text.endsWith(joined);
-    const withoutJoined = (tokens: Token[]) =>
-      tokens
-        .map((token, at) => {
-          const isLast = isJoined && at === tokens.length - 1;
-          return isLast ? { ...token, text: token.text.slice(0, -joined.length) } : token;
-        })
-        .filter(({ text }) => text);
-    const words = withoutJoined(known.slice(start, to)).map(({ text }) => text.trim());
-    const next = textIn(known.slice(to, to + 2));
-    /** Whether the sentence stands at a position, and not one that only begins with the same words. */
-    const isThere = (tokens: Token[], at: number) => {
-      const isSame = words.every((text, index) => (tokens[at + index]?.text ?? '').trim() === text);
-      if (!isSame || !isSentenceStart(tokens, at)) return false;
-      const behind = textIn(tokens.slice(at + words.length, at + words.length + 2));
-      return behind === next || /^\s*($|\p{Lu}|[“„«"‘])/u.test(behind);
-    };
+    const words = known.slice(start, to).map(({ text }) => text.trim());
+    const isThere = (tokens: Token[], at: number) =>
+      isSentenceStart(tokens, at) &&
+      words.every((text, index) => (tokens[at + index]?.text ?? '').trim() === text);
     for (const [index, edit] of others.entries()) {
       const at = edit.written.findIndex((_, place) => isThere(edit.written, place));
       if (at < 0) continue;
-      const together = edit.written.toSpliced(at + from - start, to - from, ...withoutJoined(written));
+      const together = edit.written.toSpliced(at + from - start, to - from, ...written);
       return others.with(index, { ...edit, written: together });
     }
     return undefined;
@@ -380,9 +342,12 @@ class Merge {
     const { known } = this;
     if (from < to || written[0]!.path) return edit;
     const blockStart = this.findBlockStart(from);
-    const isEmptyBlock = blockStart === from - 1 && (known[from]?.path || from === known.length);
+    const isBlockEnd = Boolean(known[from]?.path) || from === known.length;
+    const isEmptyBlock = isBlockEnd && blockStart === from - 1;
     const hasDeletedBlock = (other: Edit) =>
-      other.from <= blockStart && other.to >= from && !other.written.some(isWord) && !areOneWord(other, edit);
+      other.from <= blockStart &&
+      (isBlockEnd ? other.to >= from : other.to > from) &&
+      !other.written.some(isWord);
     const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !other.written[0]?.path;
     const isTaken = author === 'other author' && others.some(hasFilledBlock);
     if (!isTaken && !others.some(hasDeletedBlock)) return edit;
@@ -467,22 +432,6 @@ function versionOf(known: Token[], tokens: Token[]): Version {
   return { tokens, edits, kept: [...kept, ...tokens.slice(now)] };
 }
 
-/**
- * The words that an author has written between others, without what belongs to the next one: it can be joined with them while they are
- * typed, or stand in a paragraph of its own now. Empty if the author has replaced words.
- */
-function withoutNext({ removed, written }: Edit): Token[] {
-  const last = written.at(-1);
-  const next = removed
-    .map(({ text }) => text)
-    .join('')
-    .trim();
-  if (last?.path && !next) return written.slice(0, -1);
-  if (!last?.text.endsWith(next)) return [];
-  const text = last.text.slice(0, last.text.length - next.length);
-  return [...written.slice(0, -1), { ...last, text, key: text }];
-}
-
 /** Whether a sentence or a block begins at a position. */
 function isSentenceStart(tokens: Token[], at: number): boolean {
   const before = tokens.slice(Math.max(0, at - 4), at);
@@ -545,7 +494,6 @@ function areOneWord(first: Edit, next: Edit): boolean {
 const beginsSentence = (words: Token[]) => /^\s+["“„«‘]?\p{Lu}/u.test(textIn(words));
 
 const areSentences = (first: string, next: string) =>
-  /\n$/.test(first) ||
   /^(\n|\s+["“„«‘]?\p{Lu})/u.test(next) ||
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
 

@@ -24,7 +24,6 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
       const isSame = (one: number, other: number) =>
         from < to && newFrom < newTo && before[one]!.key === after[other]!.key;
       while (isSame(from, newFrom)) [from, newFrom] = [from + 1, newFrom + 1];
-      if (before.slice(from, to).some(({ path }) => path)) return { from, to, newFrom, newTo };
       const written = after.slice(newFrom, newTo);
       const firstBlock = written.findIndex(({ path }) => path);
       // New blocks are a separate change after the end of the previous block, so that they are kept whatever happens to
@@ -52,8 +51,8 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
 const isSpaced = (key: string) => /^\s/.test(key);
 
 /**
- * Lets each addition and removal begin with a block or a sentence, where the words around it allow several places. If two paragraphs
- * end with ", she said.", the second one would otherwise begin before these words of the first.
+ * An addition or a removal begins with a block or a sentence if the words around it allow several places. If two paragraphs end with
+ * ", she said.", the second one would otherwise begin before these words of the first.
  */
 function atBeginnings(changes: TextChange[], before: Token[], after: Token[]): TextChange[] {
   return changes.map((change, index) => {
@@ -77,8 +76,9 @@ function atBeginnings(changes: TextChange[], before: Token[], after: Token[]): T
 const MIN_KEPT = 0.55;
 
 /**
- * Lets words count as different that are equal by chance: all words of a passage that was written anew, and single ones that have come
- * to another passage. A passage is a paragraph that both texts have, with the new or missing ones behind it, or only these.
+ * Words that are equal by chance count as different: all words of a passage that was written anew, and single ones that another passage
+ * has, too. Otherwise they would cut the new text into small changes. A passage is a paragraph that both texts have, with the new or
+ * missing ones behind it.
  */
 function ignoreChance(versions: Versions): void {
   if (!versions[0].words.some(({ id }) => id)) return;
@@ -103,37 +103,18 @@ function ignoreChance(versions: Versions): void {
     (_, side) => new Set(passages.flatMap((both) => both[side]!.map(({ pair }) => pair))),
   );
   for (const both of passages) {
-    const addedOnes = both.map((words) =>
-      words.slice(words.findIndex(({ isBlock }) => isBlock) >>> 0),
-    ) as Words;
-    const rewritten = [both, addedOnes]
-      .map(withoutSharedEnds)
-      .find((each) => isRewritten(each) && !isMoved(each, pairs));
-    for (const word of rewritten?.flat() ?? []) word.isRewritten = true;
+    const changed = withoutSharedEnds(both);
+    if (isRewritten(changed)) for (const word of changed.flat()) word.isRewritten = true;
     const keys = both.map((words) => new Set(words.map(({ key }) => key)));
-    for (const [side, words] of both.entries()) {
-      const isInOther = (word?: Word) => word && pairs[1 - side]!.has(word.pair);
-      const added = addedOnes[side]!;
-      const isNew = added.filter(isInOther).length * 2 < added.length;
-      const end = isNew ? words.length - added.length : words.length;
-      for (const [at, word] of words.entries()) {
-        const isMoved = at < end && (isInOther(word) || isInOther(words[at + 2]));
-        if (word.isRewritten || !(word.isBlock || keys[1 - side]!.has(word.key) || isMoved))
-          word.key += ` ${side}`;
+    for (const [side, words] of both.entries())
+      for (const word of words) {
+        const isKept = word.isBlock || keys[1 - side]!.has(word.key) || pairs[1 - side]!.has(word.pair);
+        if (word.isRewritten || !isKept) word.key += ` ${side}`;
       }
-    }
   }
 }
 
-/** Whether most words of a passage have come from another one, or gone there. */
-const isMoved = (versions: Words, pairs: Set<string>[]) =>
-  versions.some((words, side) => {
-    const pairsHere = new Set(versions[1 - side]!.map(({ pair }) => pair));
-    const isElsewhere = ({ pair }: Word) => pairs[1 - side]!.has(pair) && !pairsHere.has(pair);
-    return words.filter(isElsewhere).length * 2 > words.length;
-  });
-
-/** Leaves out the sentences at the beginning and at the end that two versions of a passage share. */
+/** Two versions of a passage without the sentences that they share at the beginning and at the end. */
 function withoutSharedEnds([before, after]: Words): Words {
   const shorter = Math.min(before.length, after.length);
   const isEnd = (word?: Word) => !word || word.isBlock || (!isSpaced(word.key) && endsSentence(word.key));
@@ -156,8 +137,8 @@ function isRewritten(versions: Words): boolean {
 }
 
 /**
- * Pairs the paragraphs of a passage that was written anew, in their order, so that each is a change of its own. If there are fewer now,
- * several old ones belong to a new one, and the other way round.
+ * Paragraphs that were written anew are paired in their order, so that each is a change of its own and the writer can keep one of them.
+ * If there are fewer now, several old ones belong to a new one, and the other way round.
  */
 function pairParagraphs({ from, to, newFrom, newTo }: Change, before: Token[], after: Token[]): TextChange[] {
   const startsIn = (tokens: Token[], start: number, end: number) =>
