@@ -414,6 +414,20 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to Bea. </p>',
   ],
   [
+    'no old sentence either if a whole word was typed before it',
+    '<p a>The house was old. Ann sang toNobody had lived in it for years.</p>',
+    '<p a>The house was old. Ann sang to Bea. Nobody had lived in it for years.</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to Bea. </p>',
+  ],
+  [
+    'a sentence that was added where the writer is typing another one',
+    '<p a>The house was old.</p>',
+    '<p a>Ann saThe house was old.</p>',
+    '<p a>It rained. The house was old.</p>',
+    '<p a>It rained. Ann saThe house was old.</p>',
+  ],
+  [
     'a paragraph that is brought back behind the words typed at the end of one that ends alike',
     '<p a>“Go home,” she said.</p><p c>It rained.</p>',
     '<p a>“Go home,” she said. Ann sang.</p><p c>It rained.</p>',

@@ -245,8 +245,10 @@ class Merge {
       if (from < to) return;
       // Words that both have added at the end of a block come before the new blocks that both have added.
       const [earlier, added] = [places[from]!.before, written].map(splitAtBlock);
-      // Those that continue a sentence come before a new one.
-      const isBehind = beginsSentence(earlier!.words) && !beginsSentence(added!.words);
+      // Those that continue a sentence come before a new one, and a whole sentence before one that is being typed.
+      const isBehind =
+        isBefore(added!.words, earlier!.words) ||
+        (beginsSentence(earlier!.words) && !beginsSentence(added!.words));
       const words = [earlier!.words, added!.words];
       places[from]!.before = [
         ...(isBehind ? words.reverse() : words).flat(),
@@ -475,7 +477,7 @@ function areInOnePlace(own: Edit, edit: Edit): boolean {
   if (own.from < own.to || edit.from < edit.to) return areOneWord(own, edit);
   // The words that both have added stand together, before all new blocks.
   const { words } = splitAtBlock(own.written);
-  return words.length > 0 && areOneWord({ ...own, written: words }, edit);
+  return words.length > 0 && !isBefore(edit.written, words) && areOneWord({ ...own, written: words }, edit);
 }
 
 /**
@@ -491,9 +493,16 @@ function areOneWord(first: Edit, next: Edit): boolean {
   return (!first.removed.length || !next.removed.length) && !areSentences(before, behind);
 }
 
+/** Whether one author has added a whole sentence where the other one is typing a sentence. */
+const isBefore = (added: Token[], typed: Token[]) =>
+  !added.some(({ path }) => path) &&
+  /[.!?…]["”’»)]*\s+$/.test(textIn(added)) &&
+  /[\p{L}\p{N}]$/u.test(textIn(typed));
+
 const beginsSentence = (words: Token[]) => /^\s+["“„«‘]?\p{Lu}/u.test(textIn(words));
 
 const areSentences = (first: string, next: string) =>
+  /\n$/.test(first) ||
   /^(\n|\s+["“„«‘]?\p{Lu})/u.test(next) ||
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
 
