@@ -421,6 +421,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to Bea. </p>',
   ],
   [
+    'no old sentence while the next word is typed before it',
+    '<p a>The house was old. Ann sang toNobody had lived in it for years.</p>',
+    '<p a>The house was old. Ann sang to BeaNobody had lived in it for years.</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to</p>',
+    '<p>A telephone rang at four in the morning, and Vane took his coat.</p><p a>Ann sang to Bea</p>',
+  ],
+  [
     'a sentence that was added where the writer is typing another one',
     '<p a>The house was old.</p>',
     '<p a>Ann saThe house was old.</p>',

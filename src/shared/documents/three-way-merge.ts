@@ -503,7 +503,7 @@ const beginsSentence = (words: Token[]) => /^\s+["“„«‘]?\p{Lu}/u.test(tex
 
 const areSentences = (first: string, next: string) =>
   /\n$/.test(first) ||
-  /^(\n|\s+["“„«‘]?\p{Lu})/u.test(next) ||
+  /^(\n|\s*["“„«‘]?\p{Lu})/u.test(next) ||
   (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
 
 /**
