@@ -175,7 +175,7 @@ class Merge {
       acceptedEdits = acceptWhole((edit) => acceptedEdits.includes(edit) && !halfMoves.includes(edit));
     } while (halfMoves.length);
     this.isWhole &&= acceptedEdits.length === edits.length;
-    // What was taken away right beside the writer's words may stand elsewhere.
+    // Words that the other author has taken away right beside the writer's may stand elsewhere.
     const isBesideOwn = ({ from, to }: Edit) =>
       own.edits.some((other) => other.from <= to && from <= other.to);
     const mergedWhole = new Set(
