@@ -1,7 +1,14 @@
 import type { StructureMode } from '#shared/records/novels';
 import type { Database } from '../../storage/database';
 import { StoryRestorer } from './story-restorer';
-import { placeChanges, readStructure, shownLevels, writePlaces } from './structure-snapshot';
+import {
+  placeChanges,
+  readStructure,
+  type Structure,
+  shownLevels,
+  withOrder,
+  writePlaces,
+} from './structure-snapshot';
 import type { UndoHistoryModel } from './undo-log';
 
 /**
@@ -19,15 +26,28 @@ export function showHiddenPlaces(
   const { undone } = undoLog.listAround(scope);
   const changes = undone.slice(0, undone.findIndex(({ after }) => after?.structureMode === mode) + 1);
   const present = readStructure(db, novelId);
-  // A change on the way that had merged the present chapters would merge them again.
-  const isMerging = changes.some(
-    ({ after }) => shownLevels[after?.structureMode as StructureMode] < shownLevels[present.mode],
-  );
-  if (!changes.length || isMerging) return;
+  if (!changes.length || shownLevels[mode] < shownLevels[present.mode]) return;
   // The choice in the settings is a step of its own, so only the places are taken over from the redo.
   const story = new StoryRestorer(db, undoLog);
   story.restore('redo', changes);
   const redone = readStructure(db, novelId);
   story.restore('undo', changes.toReversed());
-  writePlaces(db, placeChanges(present, redone));
+  // A change on the way that had merged the present chapters would merge them again.
+  const isMerging = changes.some(
+    ({ after }) => shownLevels[after?.structureMode as StructureMode] < shownLevels[present.mode],
+  );
+  writePlaces(db, placeChanges(present, isMerging ? withActs(present, redone) : redone));
+}
+
+/** A structure without visible acts, with those of another one around its chapters. Chapters that are hidden there stay in their act. */
+function withActs(structure: Structure, { mode, places, order }: Structure): Structure {
+  const [acts, chapters] = [{ ...structure.places.acts }, { ...structure.places.chapters }];
+  for (const id of order.acts) acts[id] = places.acts[id]!;
+  const counts: Record<string, number> = {};
+  for (const id of structure.order.chapters) {
+    const { parentId } = (order.chapters.includes(id) ? places : structure.places).chapters[id]!;
+    counts[parentId] = (counts[parentId] ?? 0) + 1;
+    chapters[id] = { parentId, state: 'active', position: counts[parentId] };
+  }
+  return withOrder({ ...structure, mode, places: { ...structure.places, acts, chapters } });
 }

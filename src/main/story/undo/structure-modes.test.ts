@@ -247,6 +247,20 @@ test.each<[what: string, work: (() => unknown)[], after: string]>([
     'a b | c d | e f | X',
   ],
   [
+    'all chapters and a new act, if a mode is chosen whose undone change had shown one chapter for them',
+    [
+      () => story.novels.update('novel', { structureMode: 'chapters_scenes' }, { skipUndo: true }),
+      toScenes,
+      () => changeMode('acts_chapters_scenes'),
+      () => story.acts.create({ id: 'act2', novelId: 'novel' }),
+      () => story.chapters.create({ id: 'four', actId: 'act2' }),
+      () => addScene('X', 'four'),
+      undoFirstMode,
+      () => changeMode('acts_chapters_scenes'),
+    ],
+    'a b | c d | e f / X',
+  ],
+  [
     'a new chapter, if the first of two changes of mode is undone',
     [toScenes, toChapters, ...fillNewChapter, undoFirstMode],
     'a b | c d | e f | X',
