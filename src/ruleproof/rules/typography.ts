@@ -327,6 +327,7 @@ export const paragraphs: Rule[] = [
       'I. Storm\n\nHe left.',
       'CHAPTER THREE. THE FROST\n\nHe left.',
       'Act One. Winter\n\nHe left.',
+      'Chapter One Hundred and Sixty. Dawn\n\nHe left.',
     ],
   },
   {

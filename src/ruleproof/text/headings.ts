@@ -2,11 +2,12 @@ import { readClasses } from './word-classes';
 
 const numberWords = [
   'one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen',
-  'eighteen|nineteen|twenty|thirty|forty|fifty|один|два|три|чотири|п.ять|шість|сім|вісім|дев.ять|десять|двадцять',
-  '(?:перш|друг|трет|четверт|п.ят|шост|сьом|восьм|дев.ят|десят|\\p{L}+дцят)(?:ий|ій|а|я|е|є)',
+  'eighteen|nineteen|twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety|hundred',
+  'один|два|три|чотири|п.ять|шість|сім|вісім|дев.ять|десять|\\S+дцять|сорок|\\S+десят|дев.яносто|сто',
+  '(?:перш|друг|трет|четверт|п.ят|шост|сьом|восьм|дев.ят|\\S*десят|\\S+дцят|сороков)(?:ий|ій|а|я|е|є)',
 ].join('|');
 /** Roman numbers are also typed with the Cyrillic letters that look the same. */
-const number = `(?:\\d+|[ivxіх]+|(?:${numberWords})(?:[- ](?:${numberWords}))?)`;
+const number = `(?:\\d+|[ivxіх]+|(?:${numberWords})(?:[- ](?:and )?(?:${numberWords}))*)`;
 const part = `(?:chapter|part|book|act|розділ|частина|книга|дія|акт) ${number}`;
 const scene = `(?:scene|volume|day|night|week|сцена|том|день|ніч|тиждень) ${number}`;
 /** Numbers that are also other words: "Act first. He thought later" is no heading. */
