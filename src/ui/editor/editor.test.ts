@@ -1379,6 +1379,11 @@ Ann`;
       '<p>She waited. <em>He did not.</em></p><p></p><p><strong>Then</strong></p>',
     ],
     [
+      'a page that shows a text in one element',
+      '<span style="color: red; white-space: pre-wrap;">She waited.\n\nIt rained.</span>',
+      '<p>She waited.</p><p>It rained.</p>',
+    ],
+    [
       'a web page',
       `<div class="article"><p id="x" style="color:red">A <a href="https://example.org">link</a>, <em>stress</em>
        <img src="x.png"></p><table><tr><td>left</td><td>right</td></tr></table><script>alert(1)</script></div>`,

@@ -71,7 +71,10 @@ function cleanPastedHtml(html: string): string {
   for (const lineBreak of body.querySelectorAll('p + br, br:has(+ p), br[style*=page-break]')) {
     lineBreak.replaceWith(document.createElement('p'));
   }
-  return body.querySelector(notInLine) ? body.innerHTML : asCopiedWords(body.innerHTML);
+  // A message on a page is often one text, whose line ends are shown.
+  const hasShownLineEnds =
+    body.querySelector('[style*="white-space: pre"]') && body.textContent.trim().includes('\n');
+  return hasShownLineEnds || body.querySelector(notInLine) ? body.innerHTML : asCopiedWords(body.innerHTML);
 }
 
 const notInLine = ':not(a, b, em, font, i, mark, s, span, strong, u)';
