@@ -1,45 +1,25 @@
 import { Fragment, type Node } from '@tiptap/pm/model';
 import type { Transform } from '@tiptap/pm/transform';
+import { acceptEdits, isSentence } from './merge-conflicts';
 import { replaceChangedParts } from './replace-changed-parts';
-import { buildDocument, type Token, tokenize, wordsIn } from './text-tokens';
-import { diffTokens, endsSentence, idOf, isWord, textIn } from './token-diff';
+import { buildDocument, type Token, tokenize } from './text-tokens';
+import { compareWithKnown, type Edit, type Version } from './text-version';
+import { idOf, isSentenceStart, isWord } from './token-diff';
 
 /*
- * A three-way merge of texts, as lists of words. Both authors started from the known text. Each of its words keeps its
- * position, and so does everything that was inserted before it. Going through these positions in order gives the merged
- * text:
+ * A three-way merge of texts, as lists of words. Both authors started from the known text. The merged text is that of the other
+ * author, in which the writer's changes are made again, each beside the words where it was made:
  *
  *     known   It rained       all night.
  *     writer  It rained again all night.
  *     other   It snowed       all night.
  *     merged  It snowed again all night.
  *
- * 1. `settleBlocks` takes over the paragraphs that only one author has changed.
- * 2. `diffTokens` finds each author's edits. A paragraph that has little in common with its old version is one edit.
- * 3. `Merge` puts the edits of both together. A sentence that one author has only added stands behind what the other one has
- *    written anew around it. Where both have changed the same words, or one has written them anew, the writer's stay. The other
- *    author's edits of a sentence are taken or left together, and so are the halves of a move.
+ * 1. `acceptEdits` leaves out what the writer has changed too.
+ * 2. `placeTheirs` puts down the other author's text with the rest of their changes.
+ * 3. `repeat` makes the writer's changes there. This comes last, because only the new text tells where its sentences begin: one that
+ *    the writer has added stands between two of them, never inside one, whatever has become of those around it.
  */
-
-/** A change that an author has made to the known words. */
-interface Edit {
-  from: number;
-  to: number;
-  removed: Token[];
-  written: Token[];
-  /** Whether it replaces a whole paragraph by one that was written anew. */
-  isRewriting?: boolean;
-  /** The pairs of neighbouring words that the change has separated. */
-  separatedPairs: string[];
-}
-
-interface Version {
-  /** The words of the author's text. */
-  tokens: Token[];
-  edits: Edit[];
-  /** The known words as this version has them; undefined for those that it has changed or removed. */
-  kept: (Token | undefined)[];
-}
 
 /** The text from which both authors have continued, the writer's text, and the other author's. */
 type Texts = [known: Node, own: Node, theirs: Node];
@@ -56,81 +36,86 @@ export function threeWayMerge(tr: Transform, known: Node, incoming: Node): boole
 
 /** Like `threeWayMerge`, but returns the merged text; null if no editor could open it. */
 export function mergeTexts(texts: Texts): { text: Node | null; isWhole: boolean } {
-  const comparedPairs = new Set<string>();
-  for (;;) {
-    const settled = settleBlocks(texts, comparedPairs);
-    const merge = new Merge(settled);
-    const text = merge.write();
-    const newPairs = [...merge.overlap].filter((pair) => !comparedPairs.has(pair));
-    if (settled === texts || !newPairs.length) return { text, isWhole: merge.isWhole };
-    // A refused change may be one half of a move. The block with its other half must then be compared too.
-    for (const pair of newPairs) comparedPairs.add(pair);
-  }
+  const settled = mergeWords(settleParagraphs(texts));
+  // Otherwise, words may have come from a settled paragraph or gone there.
+  return settled.areApart ? settled : mergeWords(texts);
+}
+
+function mergeWords(texts: Texts) {
+  const merge = new Merge(texts);
+  const text = merge.write();
+  return { text, isWhole: merge.isWhole, areApart: merge.areApart };
 }
 
 /**
- * Settles the blocks that only one author has changed: the changed words are put into all three texts. Only the other
- * blocks are then compared word by word, which takes long. Blocks in which one of the pairs of words was added or removed
- * are not settled.
+ * Settles the paragraphs that only one author has changed: the changed words are put into all three texts. To compare them word by
+ * word would take long.
  */
-function settleBlocks(texts: Texts, pairs: Set<string>): Texts {
+function settleParagraphs(texts: Texts): Texts {
   const blocks = texts.map(blocksById);
-  const changesPair = (one: Node, other: Node) => {
-    if (!pairs.size) return false;
-    const [before, after] = [one, other].map(({ textContent }) => pairsIn(wordsIn(textContent)));
-    return [...pairs].some((pair) => before!.get(pair) !== after!.get(pair));
-  };
-  const settled = new Map<string, Fragment>();
   const isMissing = (id: string) => id !== '' && !blocks.every((all) => all.get(id));
-  // A block that an author has joined to its neighbour is missing. Its words are in the neighbour then.
-  const besideMissing = blocks.flatMap((all) => {
-    const ids = [...all.keys()];
-    return ids.filter((_, at) => ids.slice(Math.max(0, at - 1), at + 2).some(isMissing));
-  });
-  const unsettled = new Set(['', ...besideMissing]);
-  for (const id of blocks[0]!.keys()) {
-    const [known, own, theirs] = blocks.map((all) => all.get(id));
-    if (unsettled.has(id) || !known?.isTextblock || !own || !theirs) continue;
-    const isOnlyTheirs = known.content.eq(own.content);
-    if (!isOnlyTheirs && !known.content.eq(theirs.content)) continue;
-    const changed = isOnlyTheirs ? theirs : own;
-    if (!changesPair(known, changed)) settled.set(id, changed.content);
-  }
-  if (!settled.size) return texts;
-  const settle = (block: Node): Node =>
-    block.isTextblock
-      ? block.copy(settled.get(block.attrs.id) ?? block.content)
-      : block.copy(Fragment.fromArray(block.children.map(settle)));
+  // A paragraph that an author has joined to its neighbour is missing. Its words are in the neighbour then.
+  const besideMissing = new Set(
+    blocks.flatMap((all) => {
+      const ids = [...all.keys()];
+      return ids.filter((_, at) => ids.slice(Math.max(0, at - 1), at + 2).some(isMissing));
+    }),
+  );
+  const settle = (block: Node): Node => {
+    const { id } = block.attrs;
+    if (!block.isTextblock) return block.copy(Fragment.fromArray(block.children.map(settle)));
+    const [known, own, theirs] = blocks.map((all) => all.get(id)?.content);
+    if (besideMissing.has(id)) return block;
+    if (!known || !own || !theirs) return block;
+    if (known.eq(own)) return block.copy(theirs);
+    return known.eq(theirs) ? block.copy(own) : block;
+  };
   return texts.map(settle) as Texts;
+}
+
+/** A word of the merged text, with what the writer has written behind it. */
+interface Place {
+  token?: Token;
+  /** Its position in the known text, if it is from there. */
+  at?: number;
+  /** Whether the other author has added it between known words. */
+  isAdded?: boolean;
+  isRemoved?: boolean;
+  written: Token[];
 }
 
 class Merge {
   /** Whether every change could be merged. */
   isWhole = true;
-  /** The pairs of words in changes that both authors have made, or that were refused. */
-  readonly overlap = new Set<string>();
+  /** Whether no words were removed where the other author has changed something. */
+  areApart = false;
   private readonly blocks: Map<string, Node | null>[];
   private readonly known: Token[];
   private readonly own: Version;
   private readonly theirs: Version;
+  /** The merged text. The first place stands for its beginning. */
+  private readonly places: Place[] = [{ written: [] }];
+  /** The words of the places behind the first one. */
+  private readonly words: Token[] = [];
+  /** The place of each known word. Where it was removed, this is the place of what stands there now. */
+  private readonly placeOf: number[] = [];
 
   constructor(private readonly texts: Texts) {
     this.blocks = texts.map(blocksById);
     const isShared = (id?: string | null) => !!id && this.blocks.every((all) => all.get(id));
     const formOf = ({ type, attrs: { id, ...attrs } }: Node) =>
       type.name + (isShared(id) ? id : JSON.stringify(attrs));
-    const aligned = this.alignBlocks(tokenize(texts, formOf), isShared);
-    const [known, own, theirs] = aligned as [Token[], Token[], Token[]];
-    this.known = known;
-    this.own = versionOf(known, own);
-    this.theirs = versionOf(known, theirs);
+    const passages = this.alignBlocks(tokenize(texts, formOf), isShared);
+    this.known = passages.flatMap(([known]) => known!);
+    this.own = compareWithKnown(passages.map(([known, own]) => [known!, own!]));
+    this.theirs = compareWithKnown(passages.map(([known, , theirs]) => [known!, theirs!]));
   }
 
   /**
-   * Puts the blocks that all three texts share in the same order, each with the new blocks after it. Otherwise the words
-   * of a moved block would count as removed and added.
+   * Splits the texts into passages: each block that all three texts share, with the new blocks behind it. They are put into the same
+   * order. Otherwise the words of a moved block would count as removed and added.
    */
-  private alignBlocks(texts: Token[][], isShared: (id?: string) => boolean): Token[][] {
+  private alignBlocks(texts: Token[][], isShared: (id?: string) => boolean): Token[][][] {
     const tokensByBlock = texts.map((tokens) => {
       const blocks = new Map<string, Token[]>([['', []]]);
       let sharedId = '';
@@ -146,177 +131,158 @@ class Merge {
     if (ownOrder !== knownOrder && theirOrder !== knownOrder && theirOrder !== ownOrder) this.isWhole = false;
     // The order of the author who has moved blocks counts. If both have, it is the writer's.
     const order = [...tokensByBlock[ownOrder === knownOrder ? 2 : 1]!.keys()];
-    return tokensByBlock.map((blocks) => order.flatMap((id) => blocks.get(id)!));
+    return order.map((id) => tokensByBlock.map((blocks) => blocks.get(id)!));
   }
 
   /** The merged text; null if no editor could open it. */
   write(): Node | null {
     const { own, theirs } = this;
-    const moved = this.changeMoved(theirs.edits, own.edits, own);
-    own.edits = moved.together;
-    const onlyTheirs = moved.staying.flatMap((edit) => withoutOwnPart(edit, own.edits));
-    const edits = onlyTheirs
-      .map((edit) => withSpace(edit, own.edits))
-      .map((edit) => this.behindChange(edit, own.edits))
-      .map((edit) => this.withBlock(edit, own.edits, 'other author'));
-    // Changes of a sentence that was moved do not stand in the way of its move.
-    const { staying } = this.changeMoved(own.edits, edits, theirs);
-    const sentences = this.bySentence(edits);
-    const acceptWhole = (isAccepted: (edit: Edit) => boolean) =>
-      sentences.filter((changes) => changes.every(isAccepted)).flat();
-    let acceptedEdits = acceptWhole(
-      (edit) => !staying.some((other) => areInOnePlace(this.behindChange(other, [edit]), edit)),
-    );
-    let tokens: Token[];
-    let halfMoves: Edit[];
-    do {
-      tokens = this.compose(acceptedEdits);
-      halfMoves = this.findHalfMoves(acceptedEdits, tokens);
-      acceptedEdits = acceptWhole((edit) => acceptedEdits.includes(edit) && !halfMoves.includes(edit));
-    } while (halfMoves.length);
-    this.isWhole &&= acceptedEdits.length === edits.length;
-    // Words that the other author has taken away right beside the writer's may stand elsewhere.
-    const isBesideOwn = ({ from, to }: Edit) =>
-      own.edits.some((other) => other.from <= to && from <= other.to);
-    const mergedWhole = new Set(
-      onlyTheirs.filter((edit, at) => acceptedEdits.includes(edits[at]!) && !isBesideOwn(edit)),
-    );
-    for (const { separatedPairs, written } of theirs.edits.filter((edit) => !mergedWhole.has(edit)))
-      for (const pair of [...separatedPairs, ...pairsIn(written).keys()]) this.overlap.add(pair);
+    const { accepted, isWhole } = acceptEdits(this.known, own, theirs);
+    this.isWhole &&= isWhole;
+    const isBesideOwn = ({ from, to }: Edit) => own.edits.some((edit) => edit.from <= to && from <= edit.to);
+    this.areApart = isWhole && !accepted.some((edit) => edit.removed.length && isBesideOwn(edit));
+    this.placeTheirs(accepted);
+    for (const edit of own.edits) this.repeat(edit, accepted);
     try {
-      return buildDocument(tokens, this.texts[1], (block) => this.attrsOf(block));
+      return buildDocument(this.readPlaces(), this.texts[1], (block) => this.attrsOf(block));
     } catch {
       this.isWhole = false;
       return null;
     }
   }
 
-  /** The edits of each sentence. Some of them without the others would make no sense. */
-  private bySentence(edits: Edit[]): Edit[][] {
-    const sentences: Edit[][] = [];
-    let end = 0;
-    for (const edit of edits) {
-      const { from, to } = edit;
-      if (from >= end) sentences.push([edit]);
-      else sentences.at(-1)!.push(edit);
-      end = Math.max(from + 1, to);
-      while (end < this.known.length && !isSentenceStart(this.known, end)) end += 1;
-    }
-    return sentences;
-  }
-
-  /**
-   * A new sentence stands behind the passage that the other author has changed around it. Behind a whole paragraph it gets one of its
-   * own, which keeps the id of the block in which it was typed, so that the caret stays in it.
-   */
-  private behindChange(edit: Edit, others: Edit[]): Edit {
-    const { known } = this;
-    const { from, removed, written } = edit;
-    if (removed.some(isWord) || !written.some(isWord) || !isSentenceStart(known, from)) return edit;
-    const isBlockEnd = (at: number) => known[at]?.path || at === known.length;
-    const isWholeBlock = (other: Edit) =>
-      other.isRewriting && known[other.from - 1]?.path && isBlockEnd(other.to);
-    const around = others.find(
-      (other) => from < other.to && (other.from < from || (other.from === from && isWholeBlock(other))),
-    );
-    if (!around) return edit;
-    const first = written[0]!;
-    const moved = { ...edit, from: around.to, to: around.to, removed: [] };
-    if (isBlockEnd(around.to) && !first.path)
-      return {
-        ...moved,
-        written: [known[this.findBlockStart(from)]!, ...written.slice(isWord(first) ? 0 : 1)],
-      };
-    const space = isWord(first) ? [{ ...first, text: ' ', key: ' ' }] : [];
-    return { ...moved, written: [...space, ...written] };
-  }
-
-  /** The words of the merged text, with the writer's edits and the accepted ones of the other author. */
-  private compose(acceptedEdits: Edit[]): Token[] {
-    const { own, theirs } = this;
-    const places = own.kept.map((word, at): Record<'before' | 'here', Token[]> => {
-      const sharedDepth = Math.max(word?.sharedDepth ?? 0, theirs.kept[at]?.sharedDepth ?? 0);
-      return { before: [], here: word ? [{ ...this.mergeMarks(word, theirs, at), sharedDepth }] : [] };
-    });
-    places.push({ before: [], here: [] });
-    const put = ({ from, to, written: tokens }: Edit, other: Version) => {
-      const written = tokens.map((token) => this.mergeMarks(token, other, from));
-      for (let at = from; at < to; at += 1) places[at]!.here = at === from ? written : [];
-      if (from < to) return;
-      // Words that both have added at the end of a block come before the new blocks that both have added.
-      const [earlier, added] = [places[from]!.before, written].map(splitAtBlock);
-      // Those that continue a sentence come before a new one, and a whole sentence before one that is being typed.
-      const isBehind =
-        isBefore(added!.words, earlier!.words) ||
-        (beginsSentence(earlier!.words) && !beginsSentence(added!.words));
-      const words = [earlier!.words, added!.words];
-      places[from]!.before = [
-        ...(isBehind ? words.reverse() : words).flat(),
-        ...earlier!.blocks,
-        ...added!.blocks,
-      ];
+  private placeTheirs(edits: Edit[]): void {
+    const { known, own, theirs, places, placeOf } = this;
+    const put = (token: Token, details: Partial<Place>) => {
+      this.words.push(token);
+      places.push({ token, written: [], ...details });
     };
-    const { together, staying } = this.changeMoved(own.edits, acceptedEdits, theirs);
-    for (const edit of staying)
-      put(this.withBlock(this.behindChange(edit, acceptedEdits), acceptedEdits, 'writer'), theirs);
-    for (const edit of together) put(edit, own);
-    return this.withOwnIds(places.flatMap(({ before, here }) => [...before, ...here]));
+    const keep = (at: number) => {
+      const word = own.kept[at] ?? known[at]!;
+      const sharedDepth = Math.max(word.sharedDepth, theirs.kept[at]?.sharedDepth ?? 0);
+      placeOf[at] = places.length;
+      put({ ...this.mergeMarks(word, theirs, at), sharedDepth }, { at });
+    };
+    let end = 0;
+    for (const { from, to, written } of edits) {
+      while (end < from) keep(end++);
+      const isAdded = from === to;
+      const isInEmptyBlock = isAdded && isBlock(known[from - 1]) && isBlockEnd(known, from);
+      // If both have begun to write in the same empty block, it stays the writer's.
+      const isTaken = own.edits.some((other) => other.to === from && !isBlock(other.written[0]));
+      if (isInEmptyBlock && isTaken && !isBlock(written[0])) put(withoutId(known[from - 1]!), { isAdded });
+      for (const token of written) {
+        const at = theirs.moved.get(token);
+        if (at !== undefined) keep(at);
+        else put(this.mergeMarks(token, own, from), { isAdded });
+      }
+      for (; end < to; end += 1) placeOf[end] ??= places.length - 1;
+    }
+    while (end < known.length) keep(end++);
   }
 
-  /** Removes the id of a block if a sentence behind it has taken that along. */
-  private withOwnIds(tokens: Token[]): Token[] {
-    const lastPlaces = new Map(tokens.map((token, at) => [idOf(token), at]));
-    return tokens.map((token, at) => {
-      const id = idOf(token);
-      if (!id || lastPlaces.get(id) === at || !this.blocks[1]!.get(String(id))) return token;
-      const { type, attrs } = token.path!.at(-1)!;
-      return { ...token, path: [...token.path!.slice(0, -1), type.create({ ...attrs, id: null })] };
+  private readonly isKept = (at: number) => this.places[this.placeOf[at] ?? 0]!.at === at;
+  private readonly isLastInBlock = (place: number) => {
+    const next = this.places[place + 1];
+    return !next || isBlock(next.token);
+  };
+
+  /** Makes a change of the writer again. */
+  private repeat(edit: Edit, accepted: Edit[]): void {
+    const { known, own, theirs, places, placeOf } = this;
+    const { from, to, written } = edit;
+    for (let at = from; at < to; at += 1)
+      if (this.isKept(at) && !own.movedFrom.has(at)) places[placeOf[at]!]!.isRemoved = true;
+    const { words, blocks } = splitAtBlock(written);
+    const add = (place: number, tokens: Token[]) => {
+      places[place]!.written = places[place]!.written.concat(tokens);
+    };
+    let place = (from < to && !own.movedFrom.has(from) ? placeOf[from] : placeOf[from - 1]) ?? 0;
+    if (words.length) {
+      const marked = this.takeMoved(words).map((token) => this.mergeMarks(token, theirs, from));
+      if (isSentence(known, edit)) {
+        place = this.findSentencePlace(from, accepted);
+        add(place, this.withSpaces(marked, from, place));
+      } else add(place, marked);
+    }
+    if (!blocks.length) return;
+    while (isBlockEnd(known, to) && !this.isLastInBlock(place)) place += 1;
+    add(place, this.takeMoved(blocks));
+  }
+
+  /** Finds the place behind which a sentence of the writer stands: where it was typed, or the next end of a sentence. */
+  private findSentencePlace(from: number, accepted: Edit[]): number {
+    const { known, own, places, placeOf, isKept, isLastInBlock } = this;
+    const isFirst = isBlock(known[from - 1]) || !isKept(from - 1);
+    const isBesideNext =
+      isFirst && isKept(from) && !isBlock(known[from]) && isSentenceStart(this.words, placeOf[from]! - 1);
+    let place = isBesideNext ? placeOf[from]! - 1 : (placeOf[from - 1] ?? 0);
+    let start = from - 1;
+    while (start >= 0 && !isBlock(known[start])) start -= 1;
+    const isLost = (edit: Edit) =>
+      edit.from <= start + 1 &&
+      from <= edit.to &&
+      isBlockEnd(known, edit.to) &&
+      (edit.written.length ? from < edit.to : edit.from <= start);
+    if (!isKept(from - 1) && accepted.some(isLost)) {
+      // Its block is gone or was written anew. It gets one of its own, with the same id, so that the caret stays in it.
+      while (!isLastInBlock(place)) place += 1;
+      if (isKept(start)) places[placeOf[start]!]!.token = withoutId(known[start]!);
+      places[place]!.written.push(presentBlock(own, known[start]!));
+      return place;
+    }
+    const isBetween = (at: number) => isLastInBlock(at) || isSentenceStart(this.words, at);
+    while (!isBetween(place)) place += 1;
+    // What the other author has added there comes first, because the writer may go on typing.
+    let end = place;
+    while (!isLastInBlock(end) && places[end + 1]!.isAdded) end += 1;
+    if (isBetween(end)) place = end;
+    // It may begin right before the next one, behind the space.
+    return isSpace(places[place + 1]?.token) && !isSpace(known[from]) ? place + 1 : place;
+  }
+
+  /** The words of a new sentence with the spaces that they need at a place. The one behind them stays, because the writer may go on there. */
+  private withSpaces(words: Token[], from: number, place: number): Token[] {
+    const { known, places } = this;
+    const [before, next] = [places[place]!.written.at(-1) ?? places[place]!.token, places[place + 1]?.token];
+    const space = { ...words[0]!, text: ' ', key: ' ' };
+    const isMissingBehind = isSpace(known[from])
+      ? !isSpace(next)
+      : isBlockEnd(known, from) && next && isWord(next);
+    const isBehindWord = before && isWord(before);
+    return [
+      ...(isBehindWord && isSpace(known[from - 1]) ? [space] : []),
+      ...words.slice(!isBehindWord && isSpace(words[0]) ? 1 : 0),
+      ...(isMissingBehind ? [space] : []),
+    ];
+  }
+
+  /** Takes the words that the writer has moved from their old places, as the other author has them now. */
+  private takeMoved(words: Token[]): Token[] {
+    const { own, places, placeOf, isKept } = this;
+    return words.flatMap((token) => {
+      const at = own.moved.get(token);
+      const place = at !== undefined && isKept(at) && places[placeOf[at]!]!;
+      if (!place) return token;
+      if (place.isRemoved) return [];
+      const content = [place.token!, ...place.written];
+      Object.assign(place, { isRemoved: true, written: [] });
+      return content;
     });
   }
 
-  /** The beginning of the known block that ends at a position or goes on there. */
-  private findBlockStart(position: number): number {
-    let at = position - 1;
-    while (at >= 0 && !this.known[at]!.path) at -= 1;
-    return at;
-  }
-
-  /**
-   * Changes of a sentence that the other author has moved are made in its new place. Returns the other author's edits together with
-   * them, and the changes that stay.
-   */
-  private changeMoved(edits: Edit[], others: Edit[], { kept }: Version) {
-    const rewritten = others.filter(({ isRewriting }) => isRewriting);
-    const staying: Edit[] = [];
-    let together = others;
-    // The last change comes first, because the words before it are looked for as they were.
-    for (const edit of edits.toReversed()) {
-      const isInPlace = kept[Math.min(edit.from, edit.to - 1)];
-      const stays = isInPlace || this.behindChange(edit, rewritten) !== edit;
-      const joined = stays ? undefined : this.joinWithMove(edit, together);
-      if (joined) together = joined;
-      else staying.unshift(edit);
-    }
-    return { together, staying };
-  }
-
-  /** Looks for the sentence of a change in what the other author has written, and changes it there; undefined if it is not there. */
-  private joinWithMove({ from, to, removed, written }: Edit, others: Edit[]): Edit[] | undefined {
-    const { known } = this;
-    if ([...removed, ...written].some(({ path }) => path)) return undefined;
-    let start = Math.min(from, to - 1);
-    while (start > 0 && !(isWord(known[start]!) && isSentenceStart(known, start))) start -= 1;
-    const words = known.slice(start, to).map(({ text }) => text.trim());
-    const isThere = (tokens: Token[], at: number) =>
-      isSentenceStart(tokens, at) &&
-      words.every((text, index) => (tokens[at + index]?.text ?? '').trim() === text);
-    for (const [index, edit] of others.entries()) {
-      const at = edit.written.findIndex((_, place) => isThere(edit.written, place));
-      if (at < 0) continue;
-      const together = edit.written.toSpliced(at + from - start, to - from, ...written);
-      return others.with(index, { ...edit, written: together });
-    }
-    return undefined;
+  private readPlaces(): Token[] {
+    const { places, theirs } = this;
+    return places.flatMap(({ token, isRemoved, written }, at) => {
+      if (!token || (isRemoved && !token.path)) return written;
+      if (!isRemoved) return [token, ...written];
+      // A block that the writer has removed stays if the other author has added words to it.
+      const next = places.findIndex((place, index) => index > at && isBlock(place.token));
+      const rest = places.slice(at + 1, next < 0 ? undefined : next).filter((place) => !place.isRemoved);
+      if (!rest.length || rest.some((place) => place.at !== undefined)) return written;
+      if (isSpace(rest[0]!.token)) rest[0]!.isRemoved = true;
+      return [withoutId(presentBlock(theirs, token)), ...written];
+    });
   }
 
   /**
@@ -333,58 +299,6 @@ class Merge {
       else marks = mark.addToSet(marks);
     }
     return { ...token, marks };
-  }
-
-  /**
-   * Puts added words into a new block if the other author has deleted their block. If both have begun to write in the
-   * same empty block, it stays the writer's, and the other author's words get a new one.
-   */
-  private withBlock(edit: Edit, others: Edit[], author: 'writer' | 'other author'): Edit {
-    const { from, to, written } = edit;
-    const { known } = this;
-    if (from < to || written[0]!.path) return edit;
-    const blockStart = this.findBlockStart(from);
-    const isBlockEnd = Boolean(known[from]?.path) || from === known.length;
-    const isEmptyBlock = isBlockEnd && blockStart === from - 1;
-    const hasDeletedBlock = (other: Edit) =>
-      other.from <= blockStart &&
-      (isBlockEnd ? other.to >= from : other.to > from) &&
-      !other.written.some(isWord);
-    const hasFilledBlock = (other: Edit) => isEmptyBlock && other.from === from && !other.written[0]?.path;
-    const isTaken = author === 'other author' && others.some(hasFilledBlock);
-    if (!isTaken && !others.some(hasDeletedBlock)) return edit;
-    // The author may have put the block into a section meanwhile, such as one that is hidden from models.
-    const { tokens } = author === 'writer' ? this.own : this.theirs;
-    const id = idOf(known[blockStart]!);
-    const present = tokens.find((token) => id && idOf(token) === id) ?? known[blockStart]!;
-    const path = [...present.path!];
-    const { type, attrs } = path.pop()!;
-    const block = {
-      ...known[blockStart]!,
-      path: [...path, type.create({ ...attrs, id: null })],
-      sharedDepth: path.length,
-    };
-    // A space before the first word would stand at the beginning of the new block.
-    return { ...edit, written: [block, ...written.slice(isWord(written[0]!) ? 0 : 1)] };
-  }
-
-  /**
-   * Finds the changes that are only half of a move because the other half was refused. Merging them would lose words or
-   * repeat them: two words would follow each other less or more often than the changes of both authors explain.
-   */
-  private findHalfMoves(acceptedEdits: Edit[], tokens: Token[]): Edit[] {
-    const texts = [this.known, this.own.tokens, this.theirs.tokens, tokens].map(pairsIn);
-    const isUnexplained = (pair: string, change: 'missing' | 'repeated') => {
-      const [known = 0, own = 0, theirs = 0, merged = 0] = texts.map((pairs) => pairs.get(pair));
-      const expected = own + theirs - known;
-      return change === 'missing' ? merged < Math.min(own, expected) : merged > Math.max(own, expected);
-    };
-    return acceptedEdits.filter(
-      ({ separatedPairs, written, isRewriting }) =>
-        !isRewriting &&
-        (separatedPairs.some((pair) => isUnexplained(pair, 'missing')) ||
-          [...pairsIn(written).keys()].some((pair) => isUnexplained(pair, 'repeated'))),
-    );
   }
 
   /** The merged attributes of a block. Where both authors have changed one, the writer's stays. */
@@ -404,61 +318,19 @@ class Merge {
   }
 }
 
-/** The blocks of a text by their id. An id that occurs twice has the value null. */
-function blocksById(text: Node): Map<string, Node | null> {
-  const blocks = new Map<string, Node | null>();
-  text.descendants((block) => {
-    const id = block.attrs.id ?? '';
-    if (!block.isInline) blocks.set(id, blocks.has(id) ? null : block);
-    return !block.isTextblock;
-  });
-  return blocks;
+const isBlock = (token?: Token) => Boolean(token?.path);
+const isSpace = (token?: Token) => Boolean(token && !token.path && !isWord(token));
+const isBlockEnd = (known: Token[], at: number) => at === known.length || isBlock(known[at]);
+
+function withoutId(block: Token): Token {
+  const [path, { type, attrs }] = [block.path!.slice(0, -1), block.path!.at(-1)!];
+  return { ...block, path: [...path, type.create({ ...attrs, id: null })], sharedDepth: path.length };
 }
 
-function versionOf(known: Token[], tokens: Token[]): Version {
-  const [edits, kept]: [Edit[], (Token | undefined)[]] = [[], []];
-  let now = 0;
-  for (const { from, to, newFrom, newTo, isRewriting } of diffTokens(known, tokens)) {
-    edits.push({
-      isRewriting,
-      from,
-      to,
-      removed: known.slice(from, to),
-      written: tokens.slice(newFrom, newTo),
-      separatedPairs: pairsAround(known, from, to),
-    });
-    while (now < newFrom) kept.push(tokens[now++]);
-    while (kept.length < to) kept.push(undefined);
-    now = newTo;
-  }
-  return { tokens, edits, kept: [...kept, ...tokens.slice(now)] };
-}
-
-/** Whether a sentence or a block begins at a position. */
-function isSentenceStart(tokens: Token[], at: number): boolean {
-  const before = tokens.slice(Math.max(0, at - 4), at);
-  return !before.length || Boolean(before.at(-1)!.path) || endsSentence(textIn(before));
-}
-
-/** The part of another author's change that the writer has not made as well. */
-function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
-  const { from, to, written } = edit;
-  // New words are compared only with new words, and changed ones also with a longer change.
-  const same = own.find((other) => other.from === from && (from < to ? other.to >= to : other.to === to));
-  // If one author has deleted the words and the other has replaced them, they have nothing in common.
-  if (!same || !written.length !== !same.written.length) return edit;
-  const count = Math.min(written.length, same.written.length);
-  if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
-  if (count === written.length) return [];
-  return to === same.to ? { ...edit, from: to, removed: [], written: written.slice(count) } : edit;
-}
-
-/** Puts a space between two blocks that the other author has joined, if the writer has gone on behind the one that was there. */
-function withSpace(edit: Edit, own: Edit[]): Edit {
-  const { from, to, removed, written } = edit;
-  const last = own.find((other) => other.from === from && other.to === from)?.written.at(-1);
-  const isJoin = to === from + 1 && removed[0]!.path && !written.length;
-  return isJoin && last ? { ...edit, written: [{ ...last, text: ' ', key: ' ', path: undefined }] } : edit;
+/** A known block as an author has it now. They may have put it into a section meanwhile, such as one that is hidden from models. */
+function presentBlock({ tokens }: Version, block: Token): Token {
+  const id = idOf(block);
+  return tokens.find((token) => id && idOf(token) === id) ?? block;
 }
 
 /** The words before the first new block, and the rest. */
@@ -468,67 +340,13 @@ function splitAtBlock(tokens: Token[]) {
   return { words: tokens.slice(0, end), blocks: tokens.slice(end) };
 }
 
-/** Whether both authors have changed the same words. The writer's stay then. */
-function areInOnePlace(own: Edit, edit: Edit): boolean {
-  // New blocks are kept whatever happens to the words around them.
-  if (edit.from === edit.to && edit.written[0]!.path) return false;
-  if (own.from < edit.to && edit.from < own.to) return true;
-  if (own.to !== edit.from) return edit.to === own.from && areOneWord(edit, own);
-  if (own.from < own.to || edit.from < edit.to) return areOneWord(own, edit);
-  // The words that both have added stand together, before all new blocks.
-  const { words } = splitAtBlock(own.written);
-  return words.length > 0 && !isBefore(edit.written, words) && areOneWord({ ...own, written: words }, edit);
-}
-
-/**
- * Whether two neighbouring changes affect the same word or sentence. If one author has removed words there and the
- * other has written more after them, the result would make no sense.
- */
-function areOneWord(first: Edit, next: Edit): boolean {
-  const [before, behind] = [first, next].map(
-    ({ removed, written }) => textIn(written) || textIn(removed),
-  ) as [string, string];
-  if (first.written.length && next.written.length)
-    return /[\p{L}\p{M}\p{N}]$/u.test(before) && /^[\p{L}\p{M}\p{N}]/u.test(behind);
-  return (!first.removed.length || !next.removed.length) && !areSentences(before, behind);
-}
-
-/** Whether one author has added a whole sentence where the other one is typing a sentence. */
-const isBefore = (added: Token[], typed: Token[]) =>
-  !added.some(({ path }) => path) &&
-  /[.!?…]["”’»)]*\s+$/.test(textIn(added)) &&
-  /[\p{L}\p{N}]$/u.test(textIn(typed));
-
-const beginsSentence = (words: Token[]) => /^\s+["“„«‘]?\p{Lu}/u.test(textIn(words));
-
-const areSentences = (first: string, next: string) =>
-  /\n$/.test(first) ||
-  /^(\n|\s*["“„«‘]?\p{Lu})/u.test(next) ||
-  (/[.!?…]["”’»)]*\s*$/.test(first) && (/\s$/.test(first) || /^\s+\S/.test(next)));
-
-/**
- * The pairs of words in a part of a text, with the words before and after it. A single word is in a pair only with one of
- * those.
- */
-function pairsAround(tokens: Token[], from: number, to: number): string[] {
-  let [start, end] = [from - 1, to];
-  while (start > 0 && !isWord(tokens[start]!)) start -= 1;
-  while (end < tokens.length && !isWord(tokens[end]!)) end += 1;
-  return [...pairsIn(tokens.slice(Math.max(0, start), end + 1)).keys()];
-}
-
-/**
- * Counts how often each word is followed by the same next word in its sentence, and how often each unchanged block occurs. Behind a
- * sentence, another one may stand now.
- */
-function pairsIn(tokens: Pick<Token, 'text' | 'path' | 'content'>[]): Map<string, number> {
-  const counts = new Map<string, number>();
-  const words = tokens.filter((token) => isWord(token) || token.content);
-  for (const [at, { text, content }] of words.entries()) {
-    const next = words[at + 1];
-    if (!content && (!next || /^[.!?…”"»]$/.test(text))) continue;
-    const key = content ? text : `${text} ${next!.text}`;
-    counts.set(key, (counts.get(key) ?? 0) + 1);
-  }
-  return counts;
+/** The blocks of a text by their id. An id that occurs twice has the value null. */
+function blocksById(text: Node): Map<string, Node | null> {
+  const blocks = new Map<string, Node | null>();
+  text.descendants((block) => {
+    const id = block.attrs.id ?? '';
+    if (!block.isInline) blocks.set(id, blocks.has(id) ? null : block);
+    return !block.isTextblock;
+  });
+  return blocks;
 }

@@ -7,20 +7,25 @@ export interface TextChange extends Change {
 }
 
 /**
- * Finds the differences between two texts, as a reader would name them. A plain comparison would also match full stops,
- * spaces and short words that are the same by chance, and split a rewritten sentence into many small changes.
+ * Finds the differences between two versions of a passage, as a reader would name them. A plain comparison would also match full
+ * stops, spaces and short words that are the same by chance, and split a rewritten sentence into many small changes.
  */
 export function diffTokens(before: Token[], after: Token[]): TextChange[] {
-  const [known, later] = [before, after].map(joinPunctuation) as Versions;
-  ignoreChance([known, later]);
-  const compare = ({ words }: Version) => words.map(({ key }) => key);
-  const placeOf = ({ tokens, words }: Version, at: number) => words[at]?.start ?? tokens.length;
-  const changes = changesBetween(compare(known), compare(later)).flatMap(
+  const versions = [before, after].map(joinPunctuation) as [Word[], Word[]];
+  const [known, later] = versions;
+  const startOf = (words: Word[], tokens: Token[], at: number) => words[at]?.start ?? tokens.length;
+  const toTokens = ({ from, to, newFrom, newTo }: Change): Change => ({
+    from: startOf(known, before, from),
+    to: startOf(known, before, to),
+    newFrom: startOf(later, after, newFrom),
+    newTo: startOf(later, after, newTo),
+  });
+  const rewritten = findRewritten(versions, [before, after]);
+  if (rewritten) return pairParagraphs(toTokens(rewritten), before, after);
+  const keysOf = (words: Word[]) => words.map(({ key }) => key);
+  const changes = changesBetween(keysOf(known), keysOf(later)).flatMap(
     (change): TextChange | TextChange[] => {
-      let [from, to] = [placeOf(known, change.from), placeOf(known, change.to)];
-      let [newFrom, newTo] = [placeOf(later, change.newFrom), placeOf(later, change.newTo)];
-      if (known.words.slice(change.from, change.to).some(({ isRewritten }) => isRewritten) && newFrom < newTo)
-        return pairParagraphs({ from, to, newFrom, newTo }, before, after);
+      let { from, to, newFrom, newTo } = toTokens(change);
       const isSame = (one: number, other: number) =>
         from < to && newFrom < newTo && before[one]!.key === after[other]!.key;
       while (isSame(from, newFrom)) [from, newFrom] = [from + 1, newFrom + 1];
@@ -28,7 +33,7 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
       const firstBlock = written.findIndex(({ path }) => path);
       // New blocks are a separate change after the end of the previous block, so that they are kept whatever happens to
       // its words.
-      if (from < to && firstBlock > 0)
+      if (from < to && firstBlock >= (before[from]!.path ? 1 : 0))
         return [
           { from, to, newFrom, newTo: newFrom + firstBlock },
           { from: to, to, newFrom: newFrom + firstBlock, newTo },
@@ -48,26 +53,27 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
   return atBeginnings(changes.filter(isChange), before, after);
 }
 
-const isSpaced = (key: string) => /^\s/.test(key);
-
 /**
  * An addition or a removal begins with a block or a sentence if the words around it allow several places. If two paragraphs end with
  * ", she said.", the second one would otherwise begin before these words of the first.
  */
 function atBeginnings(changes: TextChange[], before: Token[], after: Token[]): TextChange[] {
+  let previousEnd = 0;
   return changes.map((change, index) => {
     const { from, to, newFrom, newTo } = change;
+    const [earliest, latest] = [previousEnd - from, (changes[index + 1]?.from ?? before.length) - to];
+    previousEnd = to;
     if (from < to && newFrom < newTo) return change;
     const [tokens, start, end] = from < to ? [before, from, to] : [after, newFrom, newTo];
-    const last = (changes[index + 1]?.from ?? before.length) - to;
-    let shifts = 0;
-    while (shifts < last && tokens[start + shifts]!.key === tokens[end + shifts]!.key) shifts += 1;
-    const places = Array.from({ length: shifts + 1 }, (_, shift) => start + shift);
-    const beginning =
-      places.find((at) => tokens[at]?.path) ??
-      places.find((at) => endsSentence(textIn(tokens.slice(Math.max(0, at - 4), at)))) ??
-      start;
-    const shift = beginning - start;
+    const isSame = (shift: number) => tokens[start + shift]!.key === tokens[end + shift]!.key;
+    const shifts = [0];
+    while (shifts[0]! > earliest && isSame(shifts[0]! - 1)) shifts.unshift(shifts[0]! - 1);
+    while (shifts.at(-1)! < latest && isSame(shifts.at(-1)!)) shifts.push(shifts.at(-1)! + 1);
+    const shift =
+      shifts.find((one) => tokens[start + one]?.path) ??
+      shifts.find((one) => isSentenceStart(tokens, start + one)) ??
+      0;
+    previousEnd += shift;
     return { ...change, from: from + shift, to: to + shift, newFrom: newFrom + shift, newTo: newTo + shift };
   });
 }
@@ -75,65 +81,29 @@ function atBeginnings(changes: TextChange[], before: Token[], after: Token[]): T
 /** The share of its words that a passage keeps when it is corrected. One that keeps less was written anew. */
 const MIN_KEPT = 0.55;
 
-/**
- * Words that are equal by chance count as different: all words of a passage that was written anew, and single ones that another passage
- * has, too. Otherwise they would cut the new text into small changes. A passage is a paragraph that both texts have, with the new or
- * missing ones behind it.
- */
-function ignoreChance(versions: Versions): void {
-  if (!versions[0].words.some(({ id }) => id)) return;
-  const ids = versions.map(({ words }) => new Set(words.map(({ id }) => id)));
-  const isShared = (id: unknown) => id && ids.every((all) => all.has(id));
-  const [sections, newSections] = versions.map(({ words }) => {
-    const all = new Map<unknown, Word[]>([[undefined, []]]);
-    let section = all.get(undefined)!;
-    for (const word of words) {
-      if (isShared(word.id)) {
-        section = [];
-        all.set(word.id, section);
-      } else section.push(word);
-    }
-    return all;
-  }) as [Map<unknown, Word[]>, Map<unknown, Word[]>];
-  const passages = Array.from(sections, ([id, words]): Words => [words, newSections.get(id)!]).filter(
-    (both) => both.some((words) => words.length),
-  );
-  /** The pairs of neighbouring words in each text. */
-  const pairs = versions.map(
-    (_, side) => new Set(passages.flatMap((both) => both[side]!.map(({ pair }) => pair))),
-  );
-  for (const both of passages) {
-    const changed = withoutSharedEnds(both);
-    if (isRewritten(changed)) for (const word of changed.flat()) word.isRewritten = true;
-    const keys = both.map((words) => new Set(words.map(({ key }) => key)));
-    for (const [side, words] of both.entries())
-      for (const word of words) {
-        const isKept = word.isBlock || keys[1 - side]!.has(word.key) || pairs[1 - side]!.has(word.pair);
-        if (word.isRewritten || !isKept) word.key += ` ${side}`;
-      }
-  }
-}
-
-/** Two versions of a passage without the sentences that they share at the beginning and at the end. */
-function withoutSharedEnds([before, after]: Words): Words {
-  const shorter = Math.min(before.length, after.length);
-  const isEnd = (word?: Word) => !word || word.isBlock || (!isSpaced(word.key) && endsSentence(word.key));
+/** The change between two versions of a passage that was written anew, without the sentences that both have at their ends. */
+function findRewritten(
+  [known, later]: [Word[], Word[]],
+  [before, after]: [Token[], Token[]],
+): Change | undefined {
+  if (!before.some(idOf)) return undefined;
+  const shorter = Math.min(known.length, later.length);
+  const areStarts = (at: number, newAt: number) =>
+    mayBeginSentence(before, known[at]?.start) && mayBeginSentence(after, later[newAt]?.start);
   let [start, end] = [0, 0];
-  while (start < shorter && before[start]!.key === after[start]!.key) start += 1;
-  while (start && !isEnd(before[start - 1])) start -= 1;
-  while (end < shorter - start && before.at(-1 - end)!.key === after.at(-1 - end)!.key) end += 1;
-  while (end && !(isEnd(before.at(-1 - end)) && isEnd(after.at(-1 - end)))) end -= 1;
-  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
-}
-
-type Words = [before: Word[], after: Word[]];
-
-function isRewritten(versions: Words): boolean {
-  const [before, after] = versions.map((words) =>
-    words.flatMap(({ key, isBlock }) => (isBlock || isSpaced(key) ? [] : key)),
-  ) as [string[], string[]];
-  const removed = changesBetween(before, after).reduce((count, { from, to }) => count + to - from, 0);
-  return removed > 2 && before.length - removed < MIN_KEPT * Math.min(before.length, after.length);
+  while (start < shorter && known[start]!.key === later[start]!.key) start += 1;
+  while (start && !areStarts(start, start)) start -= 1;
+  while (end < shorter - start && known.at(-1 - end)!.key === later.at(-1 - end)!.key) end += 1;
+  while (end && !areStarts(known.length - end, later.length - end)) end -= 1;
+  if ([known, later].every((words) => /^\s/.test(words[start]?.key ?? ''))) start += 1;
+  const [to, newTo] = [known.length - end, later.length - end];
+  const wordsIn = (words: Word[], tokens: Token[]) =>
+    words.filter((word) => isWord(tokens[word.start]!)).map(({ key }) => key);
+  const [own, others] = [wordsIn(known.slice(start, to), before), wordsIn(later.slice(start, newTo), after)];
+  const present = new Set(others);
+  const kept = own.filter((key) => present.has(key)).length;
+  const isRewritten = own.length - kept > 2 && kept < MIN_KEPT * Math.min(own.length, others.length);
+  return isRewritten ? { from: start, to, newFrom: start, newTo } : undefined;
 }
 
 /**
@@ -159,43 +129,45 @@ function pairParagraphs({ from, to, newFrom, newTo }: Change, before: Token[], a
 /** A word with its punctuation, the space before it, or the beginning of a block. */
 interface Word {
   key: string;
-  /** Its key with that of the word before it. */
-  pair: string;
   /** The index of its first token. */
   start: number;
-  isBlock: boolean;
-  /** The id of the block. */
-  id: unknown;
-  isRewritten?: boolean;
 }
-
-interface Version {
-  tokens: Token[];
-  words: Word[];
-}
-type Versions = [known: Version, later: Version];
 
 /** Joins words with their punctuation, so that a full stop is only found at the end of its own sentence. */
-function joinPunctuation(tokens: Token[]): Version {
+function joinPunctuation(tokens: Token[]): Word[] {
   const words: Word[] = [];
   for (const [at, token] of tokens.entries()) {
-    if (at && isWord(token) && isWord(tokens[at - 1]!)) words.at(-1)!.key += token.key;
-    else words.push({ key: token.key, pair: '', start: at, isBlock: Boolean(token.path), id: idOf(token) });
+    const last = tokens[at - 1];
+    // Two words without a space are halves with different formats, or the writer is typing right before a sentence.
+    const isNext =
+      /[\p{L},;:]$/u.test(last?.text ?? '') && /^["“„«‘]?\p{L}/u.test(textIn(tokens.slice(at, at + 2)));
+    if (last && isWord(token) && isWord(last) && !isNext) words.at(-1)!.key += token.key;
+    else words.push({ key: token.key, start: at });
   }
-  let previous = '';
-  for (const [at, word] of words.entries()) {
-    const isSpace = !word.key.trim();
-    // Spaces are so frequent that they would match anywhere. Each one is joined with the next word.
-    if (isSpace) word.key += words[at + 1]?.key;
-    word.pair = `${previous} ${word.key.trim()}`;
-    if (!isSpace) previous = word.key;
-  }
-  return { tokens, words };
+  // Spaces are so frequent that they would match anywhere. Each one is joined with the next word.
+  for (const [at, word] of words.entries()) if (!word.key.trim()) word.key += words[at + 1]?.key;
+  return words;
 }
 
 /** The id of the block that begins with a token, if any. */
 export const idOf = ({ path }: Token): unknown => path?.at(-1)?.attrs.id;
-export const endsSentence = (text: string) => /[.!?…]["”’»)]*\s*$/.test(text);
+
+/** Whether a sentence or a block begins at a position. The quotation mark behind a full stop belongs to the sentence before it. */
+export function isSentenceStart(tokens: Token[], at: number): boolean {
+  const [before, next] = [tokens.slice(Math.max(0, at - 4), at), tokens[at]];
+  const last = before.at(-1);
+  if (!last || last.path) return true;
+  const isBehindEnd = /[.!?…]["'”’“»«)]*\s*$/.test(textIn(before));
+  return isBehindEnd && !(isWord(last) && next && isWord(next));
+}
+
+/** Like `isSentenceStart`, but also before a block, and if the writer may be typing another sentence right before this one. */
+export const mayBeginSentence = (tokens: Token[], at = tokens.length) =>
+  !tokens[at] ||
+  Boolean(tokens[at].path) ||
+  isSentenceStart(tokens, at) ||
+  /^\s*["“„«‘]?\p{Lu}/u.test(textIn(tokens.slice(at, at + 3)));
+
 /** Whether a token is a word or a punctuation mark. */
 export const isWord = ({ text, path }: Pick<Token, 'text' | 'path'>) => !path && text.trim() !== '';
 export const textIn = (tokens: Token[]) => tokens.map(({ text }) => text).join('');

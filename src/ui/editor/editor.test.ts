@@ -305,7 +305,7 @@ describe('the text and its host', () => {
   });
 
   test.each<[place: string, incoming: string, expected: string, ids?: string[]]>([
-    ['behind it', 'Fog. Rain.', 'Fog. She rows. Rain.'],
+    ['behind it', 'Fog. Rain.', 'Fog. Rain. She rows.'],
     ['in the next paragraph', 'Fog.|Rain.', 'Fog. She rows.|Rain.'],
     ['before it', 'Rain. Fog.', 'Rain. Fog. She rows.'],
     ['in place of the one before it', 'Rain.', 'Rain. She rows.'],

@@ -1,0 +1,86 @@
+import type { Token } from './text-tokens';
+import { type Edit, pairsIn, type Version } from './text-version';
+import { isSentenceStart, textIn } from './token-diff';
+
+/**
+ * The changes of the other author that can be merged with the writer's. Where both have changed the same words, the writer's stay. The
+ * changes of a sentence are taken or left together, and so are the halves of a move.
+ */
+export function acceptEdits(
+  known: Token[],
+  own: Version,
+  theirs: Version,
+): { accepted: Edit[]; isWhole: boolean } {
+  const edits = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
+  // Pairs of words that a text often has, such as "in the", were not moved.
+  const [rare, frequent] = [new Set<string>(), new Set<string>()];
+  for (const pair of pairsIn(known)) (rare.has(pair) ? frequent : rare).add(pair);
+  const written = new Set(edits.flatMap(({ writtenPairs }) => writtenPairs));
+  const isMovedPair = (pair: string) => written.has(pair) && !frequent.has(pair);
+  const moved = new Set(edits.flatMap(({ removedPairs }) => removedPairs.filter(isMovedPair)));
+  const movedPairsOf = ({ removedPairs, writtenPairs }: Edit) =>
+    [...removedPairs, ...writtenPairs].filter((pair) => moved.has(pair));
+  const isMoved = (at: number) => own.movedFrom.has(at) || theirs.movedFrom.has(at);
+  const collide = (one: Edit, edit: Edit): boolean => {
+    if (isSentence(known, one) || isSentence(known, edit)) return false;
+    if (one.from >= edit.to || edit.from >= one.to) return areOneWord(one, edit) || areOneWord(edit, one);
+    // The words of moved sentences are still there.
+    const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];
+    if (known.slice(from, Math.max(to, from + 1)).every((_, index) => isMoved(from + index))) return false;
+    // What both have removed is gone, unless the other author has it elsewhere now.
+    return one.written.length > 0 || edit.written.length > 0 || movedPairsOf(edit).length > 0;
+  };
+  const refused = new Set(edits.filter((edit) => own.edits.some((other) => collide(other, edit))));
+  if (!refused.size) return { accepted: edits, isWhole: true };
+  const tiesOf = (edit: Edit) => [...sentencesOf(known, edit), ...movedPairsOf(edit)];
+  const tied = new Map<string | number, Edit[]>();
+  // The words of a passage that was written anew are the same as others by chance.
+  for (const edit of edits)
+    for (const tie of edit.isRewriting ? sentencesOf(known, edit) : tiesOf(edit))
+      tied.set(tie, [...(tied.get(tie) ?? []), edit]);
+  // The loop also reaches the edits that it adds.
+  for (const edit of refused)
+    for (const tie of tiesOf(edit)) for (const other of tied.get(tie) ?? []) refused.add(other);
+  return { accepted: edits.filter((edit) => !refused.has(edit)), isWhole: false };
+}
+
+/** Whether an edit only adds sentences or blocks. They stand between others, whatever happens to these. */
+export function isSentence(known: Token[], { from, to, written }: Edit): boolean {
+  if (from < to) return false;
+  const beginsSentence = /^\s*["'“„«»‘(]?[\p{L}\p{N}]/u.test(textIn(written));
+  return Boolean(written[0]!.path) || (isSentenceStart(known, from) && beginsSentence);
+}
+
+/** The part of another author's edit that the writer has not made as well. */
+function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
+  const { from, to, written } = edit;
+  // New words are compared only with new words, and changed ones also with a longer edit.
+  const same = own.find((other) => other.from === from && (from < to ? other.to >= to : other.to === to));
+  const count = Math.min(written.length, same?.written.length ?? 0);
+  if (!same || !count) return edit;
+  if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
+  if (count === written.length) return [];
+  return to === same.to ? { ...edit, from: to, removed: [], written: written.slice(count) } : edit;
+}
+
+/** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
+function areOneWord(first: Edit, next: Edit): boolean {
+  if (first.to !== next.from) return false;
+  const end = first.written.findIndex(({ path }) => path);
+  const [before, behind] = [first.written.slice(0, end < 0 ? undefined : end), next.written].map(textIn) as [
+    string,
+    string,
+  ];
+  if (before && behind) return /[\p{L}\p{M}\p{N}]$/u.test(before) && /^[\p{L}\p{M}\p{N}]/u.test(behind);
+  const isSentenceNext = /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
+  return (!first.removed.length || !next.removed.length) && !isSentenceNext;
+}
+
+/** The beginnings of the known sentences that an edit affects. */
+function sentencesOf(known: Token[], { from, to }: Edit): number[] {
+  const starts: number[] = [];
+  if (from === to && isSentenceStart(known, from)) return starts;
+  for (let at = Math.max(from, to - 1); at >= 0 && !(starts.at(-1)! <= from); at -= 1)
+    if (isSentenceStart(known, at)) starts.push(at);
+  return starts;
+}
