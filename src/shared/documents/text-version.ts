@@ -1,5 +1,5 @@
 import type { Token } from './text-tokens';
-import { diffTokens, isSentenceStart, isWord, mayBeginSentence, type TextChange } from './token-diff';
+import { diffTokens, isSentenceStart, isWord, type TextChange, textIn } from './token-diff';
 
 /** A change that an author has made to the known words. */
 export interface Edit {
@@ -66,37 +66,30 @@ export function compareWithKnown(passages: [known: Token[], now: Token[]][]): Ve
 
 /** Finds the sentences that were removed in one place and written in another. One of them may lack its end. */
 function findMoved(known: Token[], tokens: Token[], changes: TextChange[]): Version['moved'] {
-  const moved: Version['moved'] = new Map();
-  const startsIn = (all: Token[], from: number, to: number) => {
-    const places = Array.from({ length: to - from }, (_, at) => from + at);
-    return places.filter((at) => all[at]!.content || (isWord(all[at]!) && isSentenceStart(all, at)));
+  const sentencesIn = (all: Token[], from: number, to: number) => {
+    const isStart = (at: number) => all[at]!.content || (isWord(all[at]!) && isSentenceStart(all, at));
+    const starts = Array.from({ length: to - from }, (_, at) => from + at).filter(isStart);
+    return starts.map((start, at) => {
+      const text = textIn(all.slice(start, starts[at + 1] ?? to)).replace(/[^\p{L}\p{N}]+$/u, '');
+      return { start, to, text };
+    });
   };
-  const places = new Map<string, { at: number; end: number }[]>();
+  const removed = new Map(
+    changes.flatMap(({ from, to }) =>
+      sentencesIn(known, from, to).map((sentence) => [sentence.text, sentence]),
+    ),
+  );
+  const moved: Version['moved'] = new Map();
   for (const { newFrom, newTo } of changes)
-    for (const at of startsIn(tokens, newFrom, newTo)) {
-      const { text } = tokens[at]!;
-      places.set(text, [...(places.get(text) ?? []), { at, end: newTo }]);
-    }
-  for (const { from, to } of changes)
-    for (const start of startsIn(known, from, to)) {
-      const lengthAt = ({ at, end }: { at: number; end: number }) => {
-        if (moved.has(tokens[at]!)) return 0;
-        const isSame = (length: number) =>
-          start + length < to &&
-          at + length < end &&
-          !known[start + length]!.path &&
-          known[start + length]!.text === tokens[at + length]!.text;
-        let length = 1;
-        while (isSame(length)) length += 1;
-        const isEnd = () => mayBeginSentence(known, start + length) || mayBeginSentence(tokens, at + length);
-        while (length && !isEnd()) length -= 1;
-        // A single word is the same by chance.
-        return length > 2 || known[start]!.content ? length : 0;
-      };
-      const place = places.get(known[start]!.text)?.find((one) => lengthAt(one));
-      if (!place) continue;
-      for (let word = lengthAt(place) - 1; word >= 0; word -= 1)
-        moved.set(tokens[place.at + word]!, start + word);
+    for (const { start, text } of sentencesIn(tokens, newFrom, newTo)) {
+      const former = removed.get(text);
+      // A single word is the same by chance.
+      if (!former || !(text.includes(' ') || tokens[start]!.content)) continue;
+      removed.delete(text);
+      for (let [at, now] = [former.start, start]; at < former.to && now < newTo; at += 1, now += 1) {
+        if (known[at]!.text !== tokens[now]!.text) break;
+        moved.set(tokens[now]!, at);
+      }
     }
   return moved;
 }

@@ -435,11 +435,11 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p a>It rained. Ann saThe house was old.</p>',
   ],
   [
-    'a sentence behind the two between which it was typed if both were changed together',
+    'a sentence between two others that were changed',
     '<p a>Bea waited with two lamps. One of them smoked.</p>',
     '<p a>Bea waited with two lamps. It rained. One of them smoked.</p>',
     '<p a>Bea waited with one lamp. It smoked.</p>',
-    '<p a>Bea waited with one lamp. It smoked. It rained. </p>',
+    '<p a>Bea waited with one lamp. It rained. It smoked.</p>',
   ],
   [
     'a sentence behind speech that was written anew',

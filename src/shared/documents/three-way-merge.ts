@@ -237,8 +237,7 @@ class Merge {
     let end = place;
     while (!isLastInBlock(end) && places[end + 1]!.isAdded) end += 1;
     if (isBetween(end)) place = end;
-    // It may begin right before the next one, behind the space.
-    return isSpace(places[place + 1]?.token) && !isSpace(known[from]) ? place + 1 : place;
+    return place;
   }
 
   /** The words of a new sentence with the spaces that they need at a place. The one behind them stays, because the writer may go on there. */

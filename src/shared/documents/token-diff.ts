@@ -20,8 +20,10 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
     newFrom: startOf(later, after, newFrom),
     newTo: startOf(later, after, newTo),
   });
-  const rewritten = findRewritten(versions, [before, after]);
-  if (rewritten) return pairParagraphs(toTokens(rewritten), before, after);
+  const texts: [Token[], Token[]] = [before, after];
+  const rewritten = findRewritten(versions, texts);
+  const isBlock = (tokens: Token[], at: number) => Boolean(tokens[at]!.path);
+  if (rewritten) return pairParts({ ...toTokens(rewritten), isRewriting: true }, texts, isBlock);
   const keysOf = (words: Word[]) => words.map(({ key }) => key);
   const changes = changesBetween(keysOf(known), keysOf(later)).flatMap(
     (change): TextChange | TextChange[] => {
@@ -50,7 +52,11 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
     },
   );
   const isChange = ({ from, to, newFrom, newTo }: Change) => from < to || newFrom < newTo;
-  return atBeginnings(changes.filter(isChange), before, after);
+  // Something may have been added between two changed sentences.
+  const isSentence = (tokens: Token[], at: number) => !isWord(tokens[at]!) && isSentenceStart(tokens, at);
+  return atBeginnings(changes.filter(isChange), before, after).flatMap((change) =>
+    pairParts(change, texts, isSentence),
+  );
 }
 
 /**
@@ -107,18 +113,22 @@ function findRewritten(
 }
 
 /**
- * Paragraphs that were written anew are paired in their order, so that each is a change of its own and the writer can keep one of them.
+ * Splits a change into those of its paragraphs or sentences, which are paired in their order, so that the writer can keep one of them.
  * If there are fewer now, several old ones belong to a new one, and the other way round.
  */
-function pairParagraphs({ from, to, newFrom, newTo }: Change, before: Token[], after: Token[]): TextChange[] {
+function pairParts(
+  { from, to, newFrom, newTo, isRewriting }: TextChange,
+  [before, after]: [Token[], Token[]],
+  isStart: (tokens: Token[], at: number) => boolean,
+): TextChange[] {
   const startsIn = (tokens: Token[], start: number, end: number) =>
-    tokens.slice(start, end).flatMap(({ path }, at) => (path || !at ? start + at : []));
+    tokens.slice(start, end).flatMap((_, at) => (!at || isStart(tokens, start + at) ? start + at : []));
   const [starts, newStarts] = [startsIn(before, from, to), startsIn(after, newFrom, newTo)];
-  const count = Math.min(starts.length, newStarts.length);
+  const count = Math.min(starts.length, newStarts.length) || 1;
   const cut = (all: number[], end: number, index: number) =>
-    index === count ? end : all[Math.floor((index * all.length) / count)]!;
+    (index < count ? all[Math.floor((index * all.length) / count)] : end) ?? end;
   return Array.from({ length: count }, (_, index) => ({
-    isRewriting: true,
+    isRewriting,
     from: cut(starts, to, index),
     to: cut(starts, to, index + 1),
     newFrom: cut(newStarts, newTo, index),
