@@ -65,15 +65,13 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
 
 /** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
 function areOneWord(first: Edit, next: Edit): boolean {
-  if (first.to !== next.from) return false;
-  const end = first.written.findIndex(({ path }) => path);
-  const [before, behind] = [first.written.slice(0, end < 0 ? undefined : end), next.written].map(textIn) as [
-    string,
-    string,
-  ];
-  if (before && behind) return /[\p{L}\p{M}\p{N}]$/u.test(before) && /^[\p{L}\p{M}\p{N}]/u.test(behind);
+  // The writer may be typing right before another sentence.
   const isSentenceNext = /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
-  return (!first.removed.length || !next.removed.length) && !isSentenceNext;
+  if (first.to !== next.from || isSentenceNext) return false;
+  const end = first.written.findIndex(({ path }) => path);
+  const [before, behind] = [textIn(first.written.slice(0, end < 0 ? undefined : end)), textIn(next.written)];
+  if (before && behind) return /[\p{L}\p{M}\p{N}]$/u.test(before) && /^[\p{L}\p{M}\p{N}]/u.test(behind);
+  return !first.removed.length || !next.removed.length;
 }
 
 /** The beginnings of the known sentences that an edit affects. */

@@ -214,8 +214,8 @@ class Merge {
   private findSentencePlace(from: number, accepted: Edit[]): number {
     const { known, own, places, placeOf, isKept, isLastInBlock } = this;
     const isFirst = isBlock(known[from - 1]) || !isKept(from - 1);
-    const isBesideNext =
-      isFirst && isKept(from) && !isBlock(known[from]) && isSentenceStart(this.words, placeOf[from]! - 1);
+    const isNextThere = isKept(from) && !isBlock(known[from]) && !this.theirs.movedFrom.has(from);
+    const isBesideNext = isFirst && isNextThere && isSentenceStart(this.words, placeOf[from]! - 1);
     let place = isBesideNext ? placeOf[from]! - 1 : (placeOf[from - 1] ?? 0);
     let start = from - 1;
     while (start >= 0 && !isBlock(known[start])) start -= 1;
