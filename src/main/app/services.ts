@@ -59,8 +59,9 @@ export async function composeServices(context: ProgramContext): Promise<void> {
   reindex.serve(router);
   await reindex.waitUntilReady(context.openMainWindowOnce);
 
-  const { entitySearchIndex, languages, novels, sceneRevisions } = services;
+  const { entitySearchIndex, languages, novels, sceneRevisions, undoLog } = services;
   sceneRevisions.acceptOldTexts();
+  void undoLog.rows.outlines.noteOldHistories();
   void novels.finishRemovals();
   if (entitySearchIndex.isBackgroundRebuildRequired())
     entitySearchIndex

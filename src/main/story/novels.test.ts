@@ -249,7 +249,8 @@ it('deletes a novel with all of its records, and no others', async () => {
 
   expect(novels.remove(removedNovel.id).title).toBe('Gone');
   await novels.finishRemovals();
-  const shared = { undo_history: 0, undo_rows: 0, novel_revisions: 0, scene_revisions: 0 };
+  const history = { undo_history: 0, undo_rows: 0, outline_changes: 0 };
+  const shared = { ...history, novel_revisions: 0, scene_revisions: 0 };
   const half = Object.fromEntries(tables.map((name) => [name, (both[name] as number) / 2]));
   expect(counts()).toEqual({ ...half, ...shared });
   expect(novels.list().data.map((novel) => novel.title)).toEqual(['Kept']);

@@ -27,12 +27,12 @@ import {
   novelsTable,
   novelsToLabels,
   novelViewPositionsTable,
+  outlineChangesTable,
   sceneRevisionsTable,
   scenesTable,
   scenesToLoreEntries,
   sceneTextChecksTable,
   undoHistoryTable,
-  undoTransitionsTable,
 } from '../storage/schema';
 import { writeInSlices } from '../storage/slices';
 import type { NovelRevisionsModel } from './novel-revisions';
@@ -44,7 +44,6 @@ import {
   insertFirstAct,
   insertFirstChapter,
 } from './structure-mode';
-import { showHiddenPlaces } from './undo/hidden-places';
 import { recordChange } from './undo/record-change';
 import type { UndoHistoryModel } from './undo/undo-log';
 
@@ -133,8 +132,7 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
     const modeChanges = mode !== before.structureMode;
     const revisionId = modeChanges && !options.skipUndo ? this.snapshotStructure(id) : null;
     return this.db.transaction(() => {
-      const isByWriter = modeChanges && !options.source && !options.skipUndo;
-      if (isByWriter) showHiddenPlaces(this.db, this.services.undoLog, { novelId: id, mode });
+      if (modeChanges) this.services.undoLog.rows.outlines.showHidden(id, mode);
       if (modeChanges) convertStructure(this.db, before, mode);
       if (patch.language && patch.language !== before.language)
         this.services.preferences.followLanguage(id, before.language, patch.language);
@@ -230,8 +228,8 @@ export class NovelsModel extends RecordModel<Novel, typeof novelsTable.$inferSel
 /** The tables with rows of a novel, in an order that keeps the references between them valid. */
 const ownedTables = [
   novelsToLabels,
+  outlineChangesTable,
   undoHistoryTable,
-  undoTransitionsTable,
   entitySearchDocumentsTable,
   novelSearchDocumentsTable,
   sceneRevisionsTable,

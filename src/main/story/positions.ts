@@ -5,7 +5,7 @@ import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 
 /**
  * A level of the structure: acts in a novel, chapters in an act or scenes in a chapter. Positions number the visible
- * rows of a parent from 1. Hidden rows keep their position, and return to it.
+ * rows of a parent from 1. Those of hidden rows mean nothing.
  */
 export interface Level {
   name: 'act' | 'chapter' | 'scene';

@@ -1,6 +1,6 @@
 import { and, countDistinct, eq, inArray, ne, sql } from 'drizzle-orm';
 import type { Database } from '../storage/database';
-import { actsTable, chaptersTable, novelsTable, scenesTable } from '../storage/schema';
+import { actsTable, chaptersTable, scenesTable } from '../storage/schema';
 import { actLevel, chapterLevel, sceneLevel, visibleIds, visibleUnder, writeOrder } from './positions';
 import { chapterIdsOfNovel, sceneIdsOfNovel } from './structure';
 
@@ -23,13 +23,6 @@ export function countStructure(db: Database, novelId: string) {
     .leftJoin(scenesTable, eq(scenesTable.chapterId, chaptersTable.id))
     .where(visibleUnder(actLevel, novelId))
     .get()!;
-}
-
-/** Merges acts and chapters that the structure mode of the novel does not show. */
-export function keepToStructureMode(db: Database, novelId: string): void {
-  const novel = db.select().from(novelsTable).where(eq(novelsTable.id, novelId)).get();
-  if (novel?.structureMode === 'chapters_scenes') flattenToChaptersOnly(db, novelId);
-  if (novel?.structureMode === 'scenes_only') flattenToScenesOnly(db, novelId);
 }
 
 export function flattenToChaptersOnly(db: Database, novelId: string): void {

@@ -85,17 +85,14 @@ describe('positions', () => {
     expect(places(scenesTable)).toEqual(['a:1', 'b:2', 'c:3', 'd:4']);
   });
 
-  it.each([
-    [7, ['a:1', 'b:2', 'x:3']],
-    [-2, ['x:1', 'a:2', 'b:3']],
-  ])('of a row that returns from place %i stay without gaps', async (position, expected) => {
+  it.each([7, -2])('of a row that returns from place %i stay without gaps', async (position) => {
     const { scenes, scene, db } = world;
     scenes.update(scene.id, { subtitle: 'a' });
     const [, x] = addScenes('b', 'x');
     scenes.remove(x!);
     db.update(scenesTable).set({ position }).where(eq(scenesTable.id, x!)).run();
     await bringBack(x!);
-    expect(places(scenesTable)).toEqual(expected);
+    expect(places(scenesTable)).toEqual(['a:1', 'b:2', 'x:3']);
   });
 
   it('of a new row come after the last visible one', () => {

@@ -11,15 +11,7 @@ import {
   scenesTable,
   scenesToLoreEntries,
 } from '../storage/schema';
-import {
-  actLevel,
-  chapterLevel,
-  type Level,
-  sceneLevel,
-  siblingOrder,
-  visibleIds,
-  visibleUnder,
-} from './positions';
+import { actLevel, chapterLevel, type Level, sceneLevel, siblingOrder, visibleUnder } from './positions';
 
 /** The condition for visible scenes, in a query that joins scenes with their chapters and acts. */
 export const visibleScene: SQL = and(
@@ -76,19 +68,6 @@ function parentIdOf(db: Database, { table, parent }: Level, id: string): string 
 export function novelIdOf(db: Database, level: Level, id: string): string | null {
   const parentId = parentIdOf(db, level, id);
   return level.above && parentId ? novelIdOf(db, level.above, parentId) : parentId;
-}
-
-/**
- * The act or chapter for a row that is restored: its own, or the first one of the novel if a change of structure mode has
- * archived its own. Null if its own is deleted.
- */
-export function placeIn(db: Database, level: Level, id: string): string | null {
-  const { table } = level;
-  const parent = db.select({ state: table.state }).from(table).where(eq(table.id, id)).get();
-  if (parent?.state !== 'archived') return parent?.state === 'active' ? id : null;
-  const novelId = novelIdOf(db, level, id)!;
-  const others = level.above ? chapterIdsOfNovel(db, novelId) : visibleIds(db, level, novelId);
-  return others[0] ?? null;
 }
 
 /** The chapter and the act that contain a record, even if they are deleted. */

@@ -101,22 +101,16 @@ export const undoRowsTable = sqliteTable(
 );
 
 /**
- * The ways from one state of a novel to another: the making, undo or redo of steps. `StoryStates` names the states after the
- * steps that are done in them, and keeps the rows of these steps on both sides. `gone` tells which transition the novel has gone
- * last, and `isBackwards` in which direction. The steps that were recorded after `lastStepRow` follow it.
+ * What each step has changed in the outline of a novel, as `OutlineHistory` repeats it. The first change of a novel has no step: it is
+ * the outline before all others. What a deleted step has changed stays. Here and there, `outline` is all that the changes until then
+ * have made.
  */
-export const undoTransitionsTable = sqliteTable('undo_transitions', {
+export const outlineChangesTable = sqliteTable('outline_changes', {
   id: integer('id').primaryKey(),
   novelId: novelColumn(),
-  stateBefore: text('state_before').notNull(),
-  stateAfter: text('state_after').notNull(),
-  stepIds: text('step_ids').notNull(),
-  writtenJson: text('written_json').notNull(),
-  rowsBefore: text('rows_before').notNull(),
-  rowsAfter: text('rows_after').notNull(),
-  gone: integer('gone').notNull(),
-  isBackwards: flagColumn('is_backwards').notNull().default(false),
-  lastStepRow: integer('last_step_row').notNull(),
+  stepId: text('step_id').references(() => undoHistoryTable.id, { onDelete: 'set null' }),
+  change: text('change').notNull(),
+  outline: text('outline'),
 });
 
 /** Unused. Scenes and novels have their own tables of revisions. */

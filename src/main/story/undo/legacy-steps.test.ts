@@ -52,6 +52,8 @@ test('changes recorded by an old version without their rows can still be undone'
     insert into labels (id, label) values ('draft', 'Draft');
     insert into scenes_labels (scene_id, label_id) values ('dusk', 'draft')`);
   const steps = [
+    // Damaged. It must not keep the others from being undone.
+    ['scene', 'dusk', 'scene.move', {}, {}],
     ['act', 'act', 'act.rename', { title: 'One' }, { title: 'Two' }],
     [
       'novel',
@@ -145,4 +147,64 @@ test('no redo is offered that an old version refused, or that would remove later
   applyMigrations(sqlite, migrations);
   const redoable = buildStory({ db }).undoHistory.list({ status: 'redo' });
   expect(redoable.map(({ entityId }) => entityId).sort()).toEqual(['c', 'noon']);
+});
+
+test('the outline of an old history can be undone to its start and redone, also what was left undone', async () => {
+  const { sqlite, db } = openOldDatabase(11);
+  const rows = {
+    create: [['scenes', 'd', { state: 'deleted' }, { state: 'active' }]],
+    mode: [
+      ['novels', 'novel', { structure_mode: 'acts_chapters_scenes' }, { structure_mode: 'scenes_only' }],
+      ['chapters', 'two', { state: 'active' }, { state: 'archived' }],
+      ['scenes', 'c', { chapter_id: 'two', position: 1 }, { chapter_id: 'one', position: 3 }],
+    ],
+    move: [
+      ['scenes', 'b', { chapter_id: 'one', position: 2 }, { chapter_id: 'two', position: 1 }],
+      ['scenes', 'c', { position: 1 }, { position: 2 }],
+    ],
+    remove: [
+      ['chapters', 'one', { state: 'active' }, { state: 'deleted' }],
+      ['chapters', 'two', { position: 2 }, { position: 1 }],
+      ['scenes', 'a', { state: 'active' }, { state: 'chapter_deleted' }],
+    ],
+    rename: [['chapters', 'one', { title: 'Lake' }, { title: 'Water' }]],
+    // It has only found the scene hidden, so the undo of `remove` shows it again.
+    join: [
+      ['novels', 'novel', { structure_mode: 'acts_chapters_scenes' }, { structure_mode: 'chapters_scenes' }],
+      ['scenes', 'a', { state: 'chapter_deleted' }, { state: 'deleted' }],
+    ],
+  } as const;
+  sqlite.exec(`
+    insert into novels (id, title, tense, language, structure_mode) values
+      ('novel', 'The Weir', 'past', 'en', 'chapters_scenes');
+    insert into acts (id, title, position, novel_id) values ('act', 'One', 1, 'novel');
+    insert into chapters (id, state, title, position, act_id) values
+      ('one', 'deleted', 'Water', 1, 'act'), ('two', 'active', 'Fog', 1, 'act');
+    insert into scenes (id, state, position, chapter_id) values
+      ('a', 'deleted', 1, 'one'), ('b', 'active', 1, 'two'), ('c', 'active', 2, 'two'), ('d', 'deleted', 3, 'one');
+    insert into undo_history (id, entity_type, entity_id, novel_id, action_type, created_at, undone_at) values
+      ('create', 'scene', 'd', 'novel', 'scene.create', '2026-01-01T00:00:01.000Z', '2026-01-01T00:00:02.000Z'),
+      ('mode', 'novel', 'novel', 'novel', 'novel.structureMode', '2026-01-01T00:00:03.000Z', '2026-01-01T00:00:04.000Z'),
+      ('move', 'scene', 'b', 'novel', 'scene.move', '2026-01-01T00:00:05.000Z', null),
+      ('remove', 'chapter', 'one', 'novel', 'chapter.delete', '2026-01-01T00:00:06.000Z', null),
+      ('rename', 'chapter', 'one', 'novel', 'chapter.rename', '2026-01-01T00:00:07.000Z', null),
+      ('join', 'novel', 'novel', 'novel', 'novel.structureMode', '2026-01-01T00:00:08.000Z', null)`);
+  const insert = sqlite.prepare('insert into undo_rows values (?, ?, json_array(?), ?, ?, 1)');
+  for (const [step, changes] of Object.entries(rows))
+    for (const [table, id, before, after] of changes)
+      insert.run(step, table, id, JSON.stringify(before), JSON.stringify(after));
+  applyMigrations(sqlite, migrations);
+
+  const { undoHistory, undoLog } = buildStory({ db });
+  await undoLog.rows.outlines.noteOldHistories();
+  const chapters = sqlite.prepare(`
+    select title || ': ' || group_concat(scenes.id, ' ' order by scenes.position)
+    from chapters join scenes on chapter_id = chapters.id
+    where chapters.state = 'active' and scenes.state = 'active' group by chapters.id order by chapters.position`);
+  while (await undoHistory.undo());
+  expect(chapters.pluck().all()).toEqual(['Lake: a b', 'Fog: c']);
+  while (await undoHistory.redo());
+  expect(chapters.pluck().all()).toEqual(['Water: d b c']);
+  await undoHistory.undo({ id: 'remove' });
+  expect(chapters.pluck().all()).toEqual(['Water: a d b c']);
 });

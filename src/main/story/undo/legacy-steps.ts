@@ -77,7 +77,10 @@ const rowsIn: Record<string, (state: any, id: string) => Rows[]> = {
  * The row changes of a step that was recorded before the program stored them, derived from the states in its history
  * entry. Null if the action type does not allow it.
  */
-export function rowsOfLegacyStep(db: Database, step: UndoHistoryEntry): RowChange[] | null {
+export function rowsOfLegacyStep(
+  db: Database,
+  step: Pick<UndoHistoryEntry, 'actionType' | 'entityId' | 'before' | 'after'>,
+): RowChange[] | null {
   const { actionType, entityId, before, after } = step;
   // The creation, change and deletion of a record have the same states.
   const read = rowsIn[actionType] ?? rowsIn[actionType.replace(/\.\w+$/, '')];

@@ -51,25 +51,28 @@ export const pick = (values: Values, names: string[]): Values =>
 
 const isEmpty = ({ before, after }: RowChange) => !Object.keys(before ?? after ?? {}).length;
 
-const structureTables = ['novels', 'acts', 'chapters', 'scenes'];
-const placeColumns = ['state', 'position', 'act_id', 'chapter_id', 'structure_mode'];
+const outlineTables = ['novels', 'acts', 'chapters'];
+const placeColumns = ['state', 'position', 'chapter_id'];
 
-/**
- * The part of the story in which the change adds, removes or moves something. Null for other changes. Databases store
- * these names, so the lore keeps its older one.
- */
-export function rearrangedPart({ table, before, after }: RowChange): 'structure' | 'codex' | null {
-  if (before && after && !placeColumns.some((name) => name in after)) return null;
-  return structureTables.includes(table) ? 'structure' : 'codex';
-}
+/** Whether the change adds, removes or moves something that is not in the outline. Later steps that do so depend on it. */
+export const isRearrangement = ({ table, before, after }: RowChange): boolean =>
+  ![...outlineTables, 'scenes'].includes(table) &&
+  (!before || !after || ['state', 'position'].some((name) => name in after));
 
-/**
- * The change without the places of acts, chapters and scenes. Their rows are kept when they are deleted, so only a row that
- * a change of structure mode has removed is still a whole one.
- */
+/** Whether the change belongs to the outline of the novel: to its acts and chapters, or to the places of its scenes. */
+export const isOfOutline = ({ table, before, after }: RowChange): boolean =>
+  outlineTables.includes(table) ||
+  (table === 'scenes' && (!before || !after || placeColumns.some((name) => name in after)));
+
+/** Whether the change only makes room in the outline for something else. */
+export const isRenumbered = ({ table, before, after }: RowChange): boolean =>
+  table in parentColumns && Boolean(before && after) && Object.keys(after!).join() === 'position';
+
+/** The change without what belongs to the outline of the novel. */
 export function withoutPlace<Change extends RowChange>(change: Change): Change[] {
-  const { before, after } = change;
-  if (!after || rearrangedPart(change) !== 'structure') return [change];
-  const names = Object.keys(before ?? {}).filter((name) => !placeColumns.includes(name));
-  return names.length ? [{ ...change, before: pick(before!, names), after: pick(after, names) }] : [];
+  const { table, before, after } = change;
+  if (outlineTables.includes(table)) return [];
+  if (table !== 'scenes') return [change];
+  const names = before && after ? Object.keys(after).filter((name) => !placeColumns.includes(name)) : [];
+  return names.length ? [{ ...change, before: pick(before!, names), after: pick(after!, names) }] : [];
 }

@@ -3,8 +3,7 @@ import { dateOfChange } from '../../records/dates';
 import { mergeColumns } from '../../records/merge-documents';
 import type { Database } from '../../storage/database';
 import { shownText } from './editor-steps';
-import { withoutStaleMoves } from './restored-structure';
-import { invert, parentColumns, type RowChange, type Values } from './row-changes';
+import { invert, type RowChange, type Values } from './row-changes';
 import { columnsOf, storyTables } from './row-triggers';
 
 /** The state of deleted records by table. Their rows are kept, since texts and links refer to them. */
@@ -25,12 +24,6 @@ interface Table {
   references: { column: string; parent: string; blocksDelete: 0 | 1 }[];
 }
 
-interface WriteOptions {
-  overwrites: boolean;
-  /** Whether removed acts and chapters are archived, so that what is in them moves to a visible one. */
-  archives: boolean;
-}
-
 /** Writes the rows of a step back as they were before or after it. */
 export class RowRestorer {
   private readonly sqlite;
@@ -42,32 +35,22 @@ export class RowRestorer {
 
   /** Columns that have changed again since the step keep their values. */
   undo(changes: RowChange[]): void {
-    this.write(invert(changes), { overwrites: false, archives: false });
+    this.write(invert(changes), false);
   }
 
   /** Columns that have changed since the undo are overwritten. */
   redo(changes: RowChange[]): void {
-    this.write(changes, { overwrites: true, archives: true });
+    this.write(changes, true);
   }
 
-  /** Leads back to an earlier state. Columns that have changed since then keep their values. */
-  returnTo(written: RowChange[]): void {
-    this.write(written, { overwrites: false, archives: true });
-  }
-
-  private write(changes: RowChange[], { overwrites, archives }: WriteOptions): void {
+  private write(changes: RowChange[], overwrites: boolean): void {
     // Rows that refer to each other can then be inserted in any order.
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);
     const parentsFirst = storyTables.flatMap((table) => byTable.get(table) ?? []);
-    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change, archives);
+    for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change);
     for (const change of parentsFirst) if (!change.before) this.insert(change);
-    for (const table of storyTables) {
-      const changed = (byTable.get(table) ?? []).filter(({ before, after }) => before && after);
-      const isPlaced = overwrites && table in parentColumns;
-      const fitting = isPlaced ? withoutStaleMoves(table, changed, (row) => this.read(row)) : changed;
-      for (const change of fitting) this.update(change, overwrites);
-    }
+    for (const change of parentsFirst) if (change.before && change.after) this.update(change, overwrites);
   }
 
   read({ table, key }: Pick<RowChange, 'table' | 'key'>): Values | undefined {
@@ -109,8 +92,7 @@ export class RowRestorer {
     const present = this.read(change);
     const { table, after } = change;
     // An undo or a redo has only hidden it. Later steps may have changed it meanwhile.
-    if (present && present.state !== after!.state)
-      this.set(change, present, table in parentColumns ? after! : { state: after!.state });
+    if (present && present.state !== after!.state) this.set(change, present, { state: after!.state });
     if (present) return;
     const row = { ...after };
     for (const { column, parent } of this.describe(table).references) {
@@ -125,12 +107,11 @@ export class RowRestorer {
       .run(...Object.values(row));
   }
 
-  private remove(change: RowChange, archives: boolean): void {
+  private remove(change: RowChange): void {
     const row = this.read(change);
     if (!row) return;
     const { table, key } = change;
-    // Only a change of structure mode removes such rows. What is in them now moves to a visible act or chapter.
-    const state = deletedStates[table] && (archives ? 'archived' : deletedStates[table]);
+    const state = deletedStates[table];
     if (state && row.state !== state) this.set(change, row, { state });
     if (state) return;
     // Rows that were added since the step and refer to this one are deleted with it.

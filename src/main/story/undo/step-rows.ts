@@ -1,9 +1,9 @@
 import { groupBy } from '../../records/collections';
 import type { Database } from '../../storage/database';
 import { aroundTransactions } from '../../storage/transactions';
-import { invert, join, pick, type RowChange, rearrangedPart } from './row-changes';
+import { OutlineHistory } from './outline-history';
+import { invert, isRearrangement, isRenumbered, join, pick, type RowChange } from './row-changes';
 import { createRowTriggers } from './row-triggers';
-import { isOfStateSql } from './story-states';
 
 /** A change of a row as it is stored with its step. */
 export interface StepChange extends RowChange {
@@ -11,16 +11,10 @@ export interface StepChange extends RowChange {
   isApplied: boolean;
 }
 
-export interface StepOfNovel {
+export interface Step {
   id: string;
-  novelId: string | null;
-}
-
-export interface Step extends StepOfNovel {
-  createdAt: string;
   /** Whether the step itself is to be undone or redone. Other steps only depend on such a step. */
   isRequested: boolean;
-  isOfState: boolean;
 }
 
 /** A step that was recorded in the current transaction. */
@@ -39,16 +33,25 @@ export class StepRows {
   private recorded: RecordedStep[] = [];
   private readonly sqlite;
 
+  /** What the steps have changed in the outlines of the novels. */
+  readonly outlines;
+
   constructor(db: Database) {
     this.sqlite = db.$client;
+    this.outlines = new OutlineHistory(db, this);
     createRowTriggers(this.sqlite);
-    aroundTransactions(db, (write) => {
-      this.forgetWritten();
-      this.recorded = [];
-      const result = write();
-      if (this.recorded.length) this.distribute();
-      return result;
-    });
+    aroundTransactions(
+      db,
+      (write) => {
+        // What was written without a step may have changed an outline.
+        if (this.forgetWritten()) this.outlines.forget();
+        this.recorded = [];
+        const result = write();
+        if (this.recorded.length) this.distribute();
+        return result;
+      },
+      () => this.outlines.forget(),
+    );
   }
 
   /** Assigns the rows of the current transaction to the step, together with other steps recorded in it. */
@@ -72,7 +75,9 @@ export class StepRows {
         for (const [id, names] of groupBy(Object.keys(after), (field) => ownerOf(field).id))
           shares.get(id)!.push({ ...change, before: pick(before, names), after: pick(after, names) });
     }
-    for (const [id, changes] of shares) this.set(id, join([...this.of(id), ...changes]));
+    this.outlines.note(shares);
+    for (const [id, changes] of shares)
+      this.set(id, join([...this.of(id), ...changes.filter((change) => !isRenumbered(change))]));
   }
 
   /** Returns what the transaction has written so far, and keeps it from being stored with another step. */
@@ -84,8 +89,8 @@ export class StepRows {
     return join(rows.map(toChange));
   }
 
-  private forgetWritten(): void {
-    this.sqlite.prepare('delete from temp.written_rows').run();
+  private forgetWritten(): boolean {
+    return this.sqlite.prepare('delete from temp.written_rows').run().changes > 0;
   }
 
   /** The changes of a step. Rows with the table `redo` are from an older version, which kept there what a redo needs. */
@@ -100,40 +105,17 @@ export class StepRows {
   }
 
   /**
-   * Stores the changes of a step. One extra row tells `has` that they were stored, even if there are none. Another one for
-   * each part of the story that the step rearranges makes later steps that rearrange the same part depend on this one.
+   * Stores the changes of a step. One extra row tells `has` that they were stored, even if there are none. Another one, which keeps its
+   * first name, makes steps depend on each other that add, remove or move something else than acts, chapters and scenes.
    */
   set(stepId: string, changes: (RowChange & { isApplied?: boolean })[]): void {
     const marker = { before: null, after: null, isApplied: true };
-    const parts = new Set(changes.map(rearrangedPart).filter((part) => part !== null));
-    const partMarkers = [...parts].map((table) => ({ table, key: '', ...marker }));
-    const rows = [...changes, ...partMarkers, { table: 'step', key: stepId, ...marker }];
-    // A step that has no effect in another structure mode still belongs to the structure.
-    this.sqlite.prepare("delete from undo_rows where step_id = ? and table_name <> 'structure'").run(stepId);
+    const parts = changes.some(isRearrangement) ? [{ table: 'codex', key: '', ...marker }] : [];
+    const rows = [...changes, ...parts, { table: 'step', key: stepId, ...marker }];
+    this.sqlite.prepare('delete from undo_rows where step_id = ?').run(stepId);
     const insert = this.sqlite.prepare('insert or replace into undo_rows values (?, ?, ?, ?, ?, ?)');
     for (const { table, key, before, after, isApplied = true } of rows)
       insert.run(stepId, table, key, write(before), write(after), Number(isApplied));
-  }
-
-  /** All rows of some steps as a text, which `restoreAll` stores again. */
-  readAll(stepIds: string[]): string {
-    const all = this.sqlite.prepare(
-      `select json_group_array(json_array(step_id, table_name, row_key, before_json, after_json, stands))
-      from undo_rows where step_id in (select value from json_each(?))`,
-    );
-    return all.pluck().get(JSON.stringify(stepIds)) as string;
-  }
-
-  restoreAll(rows: string): void {
-    this.sqlite
-      .prepare('delete from undo_rows where step_id in (select value ->> 0 from json_each(?))')
-      .run(rows);
-    this.sqlite
-      .prepare(
-        `insert into undo_rows
-        select value ->> 0, value ->> 1, value ->> 2, value ->> 3, value ->> 4, value ->> 5 from json_each(?)`,
-      )
-      .run(rows);
   }
 
   /** Moves the changes of several steps to the last one, so that a group of a hundred changes is undone as one. */
@@ -164,31 +146,29 @@ export class StepRows {
   }
 
   /**
-   * The steps and all later ones that depend on them because they changed the same rows, oldest first. The structure of
-   * each novel counts as a row of its own. `appliedIds` are marked as undone, but will only be taken back afterwards.
+   * The steps and all later ones that depend on them because they changed the same rows, oldest first. The outline is left out, since
+   * `OutlineHistory` restores it. Older versions have marked the steps that changed it with a row for the table `structure`.
    */
-  withDependentSteps(stepIds: string[], appliedIds: string[] = []): Step[] {
+  withDependentSteps(stepIds: string[]): Step[] {
     const requested = new Set(stepIds);
     const later = this.sqlite
       .prepare(
         `with requested as (select value from json_each(?))
-        select steps.id, novel_id novelId, created_at createdAt, ${isOfStateSql} isOfState,
-          json_group_array(iif(table_name = 'structure', novel_id, table_name || row_key)) rows
+        select steps.id, json_group_array(table_name || row_key) rows
         from undo_history steps join undo_rows on step_id = steps.id
         where (created_at, steps.rowid) >= (
             select created_at, rowid from undo_history where id in requested order by created_at, rowid limit 1
-          ) and (undone_at is null or steps.id in requested or steps.id in (select value from json_each(?)))
+          ) and (undone_at is null or steps.id in requested)
+          and table_name not in ('structure', 'novels', 'acts', 'chapters')
         group by created_at, steps.rowid order by created_at, steps.rowid`,
       )
-      .all(JSON.stringify(stepIds), JSON.stringify(appliedIds)) as (Omit<Step, 'isRequested'> & {
-      rows: string;
-    })[];
+      .all(JSON.stringify(stepIds)) as { id: string; rows: string }[];
     const changedRows = new Set<string>();
-    return later.flatMap(({ rows: json, ...step }) => {
-      const [rows, isRequested] = [JSON.parse(json) as string[], requested.has(step.id)];
+    return later.flatMap(({ id, rows: json }) => {
+      const [rows, isRequested] = [JSON.parse(json) as string[], requested.has(id)];
       if (!isRequested && !rows.some((row) => changedRows.has(row))) return [];
       for (const row of rows) changedRows.add(row);
-      return [{ ...step, isRequested }];
+      return [{ id, isRequested }];
     });
   }
 }

@@ -152,6 +152,16 @@ test.each<[what: string, work: (() => unknown)[], after: string]>([
     'a b | c d | f e',
   ],
   [
+    'all scenes in the first chapter, and no empty one beside it',
+    [() => addChapter('four'), toScenes, toChapters],
+    'a b c d e f',
+  ],
+  [
+    'a deleted scene that comes back before the one written in its place',
+    [() => story.scenes.remove('f'), () => addScene('X', 'three'), () => pick('undo', 'scene.delete')],
+    'a b | c d | e f X',
+  ],
+  [
     'a scene that was dragged there and back',
     [toScenes, () => sortScenes('a b c f d e'), () => sortScenes('a b c d e f'), undoMode],
     'a b | c d | e f',

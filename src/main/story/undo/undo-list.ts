@@ -27,7 +27,6 @@ import type { Database } from '../../storage/database';
 import { prepared, type Value, type Values } from '../../storage/prepared';
 import { undoHistoryTable as history } from '../../storage/schema';
 import { addLabels } from './entry-labels';
-import { belongsToState } from './story-states';
 
 export type UndoRow = typeof history.$inferSelect;
 
@@ -51,6 +50,10 @@ const latestUndoneFirst = [desc(history.undoneAt)];
 /** Actions that change a document. A later change of the same document is undone together with the earlier one. */
 const documentActions: UndoActionType[] = ['scene.content.revision', 'note.content'];
 export const isOfDocument = ({ actionType }: UndoScope) => documentActions.includes(actionType);
+
+const placeActions = ['scene.create', 'scene.delete', 'scene.move'];
+const changesOutline = ({ entityType, actionType }: UndoScope) =>
+  ['novel', 'act', 'chapter'].includes(entityType) || placeActions.includes(actionType);
 
 /** The number of steps in which an earlier state of a text is looked for. */
 const maxDistance = 100;
@@ -211,7 +214,7 @@ export class UndoList {
       .where(eq(history.id, entry.id));
     const ids = entries.map(({ id }) => id);
     const together = this.find(and(inArray(history.id, ids), eq(history.updatedAt, own)));
-    return entries.filter((one) => !belongsToState(one) || together.some(({ id }) => id === one.id));
+    return entries.filter((one) => !changesOutline(one) || together.some(({ id }) => id === one.id));
   }
 
   /**
