@@ -31,6 +31,7 @@ export async function measureStory(): Promise<Measurement[]> {
       await measureRenaming(story),
       await measureDeleting(story, handles),
       ...(await measureReplies(story, handles)),
+      await measureOldestPick(story),
     ];
   } finally {
     handles.sqlite.close();
@@ -137,6 +138,28 @@ async function measureDeleting(
   });
   return {
     name: 'create and delete an entry with 20,000 mentions: longest hold of the main loop',
+    ...hold,
+    limit: 2,
+  };
+}
+
+/** Measures the undo of the oldest of 5,000 moves, which the writer picks from the history, and its redo. */
+async function measureOldestPick({ scenes, undoHistory, undoLog }: Story): Promise<Measurement> {
+  const move = (sceneId: string, toChapterId: string) => {
+    const { chapterId } = scenes.getOne(sceneId)!;
+    scenes.move({ sceneId, fromChapterId: chapterId, toChapterId, fromOrder: [], toOrder: [sceneId] });
+  };
+  for (let round = 1; round <= 34; round += 1)
+    for (let scene = 1; scene <= 150; scene += 1)
+      move(`scene-${scene}`, `chapter-${((scene + round * 7) % 30) + 1}`);
+  const moves = undoLog.listAround({ entityType: 'scene', entityId: 'scene-1', actionType: 'scene.move' });
+  const { id } = moves.done.at(-1)!;
+  const hold = await besideNovelCopy(5, async () => {
+    await undoHistory.undo({ id });
+    await undoHistory.redo({ id });
+  });
+  return {
+    name: 'undo and redo the oldest of 5,000 moves: longest hold of the main loop',
     ...hold,
     limit: 2,
   };
