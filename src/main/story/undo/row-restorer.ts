@@ -38,19 +38,20 @@ export class RowRestorer {
     this.write(invert(changes), false);
   }
 
-  /** Columns that have changed since the undo are overwritten. */
-  redo(changes: RowChange[]): void {
-    this.write(changes, true);
+  /** Columns that have changed since the undo are overwritten. Only a chat's text is merged into that of the writer, as it was at first. */
+  redo(changes: RowChange[], isOfChat: boolean): void {
+    this.write(changes, true, isOfChat);
   }
 
-  private write(changes: RowChange[], overwrites: boolean): void {
+  private write(changes: RowChange[], overwrites: boolean, isOfChat = false): void {
     // Rows that refer to each other can then be inserted in any order.
     this.sqlite.pragma('defer_foreign_keys = on');
     const byTable = groupBy(changes, ({ table }) => table);
     const parentsFirst = storyTables.flatMap((table) => byTable.get(table) ?? []);
     for (const change of parentsFirst.toReversed()) if (!change.after) this.remove(change);
     for (const change of parentsFirst) if (!change.before) this.insert(change);
-    for (const change of parentsFirst) if (change.before && change.after) this.update(change, overwrites);
+    for (const change of parentsFirst)
+      if (change.before && change.after) this.update(change, overwrites, isOfChat);
   }
 
   read({ table, key }: Pick<RowChange, 'table' | 'key'>): Values | undefined {
@@ -65,7 +66,7 @@ export class RowRestorer {
     return this.read({ table, key })?.state === 'active';
   }
 
-  private update(change: RowChange, overwrites: boolean): void {
+  private update(change: RowChange, overwrites: boolean, isOfChat: boolean): void {
     const row = this.read(change);
     if (!row) return;
     const { before, after } = change as { before: Values; after: Values };
@@ -75,7 +76,8 @@ export class RowRestorer {
     const names = Object.keys(after).filter((name) => name in row && (overwrites || isUnchanged(name)));
     // A later step is redone after an earlier one was undone. Its text then still contains the undone words, which the
     // merge removes.
-    const merge = (name: string) => mergeColumns(after[name], before[name], row[name]);
+    const [own, stored] = isOfChat ? [row, after] : [after, row];
+    const merge = (name: string) => mergeColumns(own[name], before[name], stored[name]);
     const values = names.map((name) => [name, isUnchanged(name) ? after[name] : merge(name)]);
     if (names.length) this.set(change, row, Object.fromEntries(values));
   }

@@ -112,6 +112,28 @@ test.each(Object.keys(texts))(
   },
 );
 
+test.each(['note', 'description', 'detail'])(
+  'a reply that has arrived in the %s while the writer began a sentence is redone before that sentence',
+  async (kind) => {
+    const { handles, story, stored } = openText(kind, lines('One.'));
+    const write = async (words: string, author?: Author) => {
+      const [known, basedOn] = [stored.read(), stored.date?.()];
+      await stored.write({ text: lines(words), known, basedOn }, author);
+      story.sceneRevisions.storeTyped();
+      vi.advanceTimersByTime(10_000);
+    };
+    await write('One. Mi');
+    await write('One. Theirs. Mi', { undoGroupId: 'chat_message:1', source: 'chat_tool' });
+    const [reply, typed] = story.undoHistory.list().map(({ id }) => ({ id, by: 'key' as const }));
+    for (const step of [typed, reply]) await story.undoHistory.undo(step);
+    const text = () => docToPlainText(stored.read());
+    expect(text()).toBe('One.');
+    for (const step of [reply, typed]) await story.undoHistory.redo(step);
+    expect(text()).toBe('One. Theirs. Mi');
+    handles.sqlite.close();
+  },
+);
+
 test.each(walks.flatMap((seed) => Object.keys(texts).map((kind) => [kind, seed] as const)))(
   'the undo of a reply keeps everything typed in the %s meanwhile, and redo restores the reply: walk %i',
   async (kind, seed) => {

@@ -15,6 +15,8 @@ export interface Step {
   id: string;
   /** Whether the step itself is to be undone or redone. Other steps only depend on such a step. */
   isRequested: boolean;
+  /** Whether a chat has made it, beside the writer. */
+  isOfChat: boolean;
 }
 
 /** A step that was recorded in the current transaction. */
@@ -154,7 +156,7 @@ export class StepRows {
     const later = this.sqlite
       .prepare(
         `with requested as (select value from json_each(?))
-        select steps.id, json_group_array(table_name || row_key) rows
+        select steps.id, source = 'chat_tool' isOfChat, json_group_array(table_name || row_key) rows
         from undo_history steps join undo_rows on step_id = steps.id
         where (created_at, steps.rowid) >= (
             select created_at, rowid from undo_history where id in requested order by created_at, rowid limit 1
@@ -162,13 +164,13 @@ export class StepRows {
           and table_name not in ('structure', 'novels', 'acts', 'chapters')
         group by created_at, steps.rowid order by created_at, steps.rowid`,
       )
-      .all(JSON.stringify(stepIds)) as { id: string; rows: string }[];
+      .all(JSON.stringify(stepIds)) as { id: string; isOfChat: number; rows: string }[];
     const changedRows = new Set<string>();
-    return later.flatMap(({ id, rows: json }) => {
+    return later.flatMap(({ id, isOfChat, rows: json }) => {
       const [rows, isRequested] = [JSON.parse(json) as string[], requested.has(id)];
       if (!isRequested && !rows.some((row) => changedRows.has(row))) return [];
       for (const row of rows) changedRows.add(row);
-      return [{ id, isRequested }];
+      return [{ id, isRequested, isOfChat: Boolean(isOfChat) }];
     });
   }
 }

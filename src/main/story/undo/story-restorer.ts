@@ -2,7 +2,7 @@ import type { UndoDirection, UndoHistoryEntry } from '#shared/records/undo';
 import type { Database } from '../../storage/database';
 import { invert, join, type RowChange, rowIdOf, withoutPlace } from './row-changes';
 import { RowRestorer } from './row-restorer';
-import type { StepChange } from './step-rows';
+import type { Step, StepChange } from './step-rows';
 import type { UndoHistoryModel } from './undo-log';
 
 /**
@@ -43,17 +43,18 @@ export class StoryRestorer {
     const steps = isAlone && isGroup ? this.rows.mergeSteps(dependent) : dependent;
     const written: RowChange[] = [];
     const changes = new Map(steps.map(({ id }) => [id, this.rows.of(id).flatMap(withoutPlace)]));
-    const restore = (one: UndoDirection, id: string) => {
+    const restore = (one: UndoDirection, { id, isOfChat }: Step) => {
       const present = changes.get(id)!;
       if (!present.length) return;
-      this.restorer[one](one === 'undo' ? present.filter(({ isApplied }) => isApplied) : present);
+      if (one === 'undo') this.restorer.undo(present.filter(({ isApplied }) => isApplied));
+      else this.restorer.redo(present, isOfChat);
       const made = this.rows.takeWritten();
       written.push(...made);
       changes.set(id, withMissing(one === 'undo' ? invert(made) : made, present));
     };
-    for (const { id, isRequested } of steps.toReversed())
-      if (!isRequested || direction === 'undo') restore('undo', id);
-    for (const { id, isRequested } of steps) if (!isRequested || direction === 'redo') restore('redo', id);
+    for (const step of steps.toReversed())
+      if (!step.isRequested || direction === 'undo') restore('undo', step);
+    for (const step of steps) if (!step.isRequested || direction === 'redo') restore('redo', step);
     for (const [id, now] of changes) if (now.length) this.rows.set(id, now);
     return written;
   }
