@@ -20,13 +20,13 @@ export function acceptEdits(
   const moved = new Set(edits.flatMap(({ removedPairs }) => removedPairs.filter(isMovedPair)));
   const movedPairsOf = ({ removedPairs, writtenPairs }: Edit) =>
     [...removedPairs, ...writtenPairs].filter((pair) => moved.has(pair));
-  const isMoved = (at: number) => own.movedFrom.has(at) || theirs.movedFrom.has(at);
   const collide = (one: Edit, edit: Edit): boolean => {
     if (isSentence(known, one) || isSentence(known, edit)) return false;
     if (one.from >= edit.to || edit.from >= one.to) return areOneWord(one, edit) || areOneWord(edit, one);
     // The words of moved sentences are still there.
     const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];
-    if (known.slice(from, Math.max(to, from + 1)).every((_, index) => isMoved(from + index))) return false;
+    const words = Array.from({ length: Math.max(to - from, 1) }, (_, at) => from + at);
+    if (words.every((at) => theirs.movedFrom.has(at))) return false;
     // What both have removed is gone, unless the other author has it elsewhere now.
     return one.written.length > 0 || edit.written.length > 0 || movedPairsOf(edit).length > 0;
   };
@@ -74,10 +74,10 @@ function areOneWord(first: Edit, next: Edit): boolean {
   return !first.removed.length || !next.removed.length;
 }
 
-/** The beginnings of the known sentences that an edit affects. */
-function sentencesOf(known: Token[], { from, to }: Edit): number[] {
+/** The beginnings of the known sentences that an edit affects. A whole new sentence affects none. */
+function sentencesOf(known: Token[], { from, to, written }: Edit): number[] {
   const starts: number[] = [];
-  if (from === to && isSentenceStart(known, from)) return starts;
+  if (from === to && isSentenceStart(known, from) && isSentenceStart(written, written.length)) return starts;
   for (let at = Math.max(from, to - 1); at >= 0 && !(starts.at(-1)! <= from); at -= 1)
     if (isSentenceStart(known, at)) starts.push(at);
   return starts;

@@ -464,6 +464,22 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
+    'no half of a sentence that was written anew where the writer has changed a word',
+    '<p a>Bea lit the lamp.</p>',
+    '<p a>Bea lit the lantern.</p>',
+    '<p a>A flame at last, and Bea blew out the match.</p>',
+    '<p a>Bea lit the lantern.</p>',
+    false,
+  ],
+  [
+    'no changed word of a sentence that the writer has moved',
+    '<p a>Ann ran home alone. It rained.</p><p b>Bo came.</p>',
+    '<p a>It rained.</p><p b>Bo came. Ann ran home alone.</p>',
+    '<p a>Ann ran off alone. It rained.</p><p b>Bo came.</p>',
+    '<p a>It rained.</p><p b>Bo came. Ann ran home alone.</p>',
+    false,
+  ],
+  [
     'a change behind a word of which half is bold now',
     '<p a>The world was old. Rain fell on it.</p>',
     '<p a>The <b>wor</b>ld was old. Rain fell on it.</p>',
