@@ -21,7 +21,8 @@ export function acceptEdits(
   const movedPairsOf = ({ removedPairs, writtenPairs }: Edit) =>
     [...removedPairs, ...writtenPairs].filter((pair) => moved.has(pair));
   const collide = (one: Edit, edit: Edit): boolean => {
-    if (isSentence(known, one) || isSentence(known, edit)) return false;
+    const isBeside = one.from <= edit.to && edit.from <= one.to;
+    if (!isBeside || isSentence(known, one) || isSentence(known, edit)) return false;
     if (one.from >= edit.to || edit.from >= one.to) return areOneWord(one, edit) || areOneWord(edit, one);
     // The words of moved sentences are still there.
     const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];

@@ -1,5 +1,5 @@
 import type { Token } from './text-tokens';
-import { diffTokens, isSentenceStart, isWord, type TextChange, textIn } from './token-diff';
+import { diffTokens, idOf, isSentenceStart, isWord, type TextChange, textIn } from './token-diff';
 
 /** A change that an author has made to the known words. */
 export interface Edit {
@@ -15,8 +15,8 @@ export interface Edit {
 
 /** What an author has made of the known text. */
 export interface Version {
-  /** The words of the author's text. */
-  tokens: Token[];
+  /** The beginnings of its blocks by their ids. */
+  blocks: Map<unknown, Token>;
   edits: Edit[];
   /** The known words as this version has them; undefined for those that it has changed, removed or moved. */
   kept: (Token | undefined)[];
@@ -61,7 +61,8 @@ export function compareWithKnown(passages: [known: Token[], now: Token[]][]): Ve
     writtenPairs: pairsAround(tokens, newFrom, newTo),
   }));
   const moved = findMoved(known, tokens, changes);
-  return { tokens, edits, kept, moved, movedFrom: new Set(moved.values()) };
+  const blocks = new Map(tokens.filter(idOf).map((token) => [idOf(token), token]));
+  return { blocks, edits, kept, moved, movedFrom: new Set(moved.values()) };
 }
 
 /** Finds the sentences that were removed in one place and written in another. One of them may lack its end. */

@@ -276,8 +276,9 @@ class Merge {
       if (!token || (isRemoved && !token.path)) return written;
       if (!isRemoved) return [token, ...written];
       // A block that the writer has removed stays if the other author has added words to it.
-      const next = places.findIndex((place, index) => index > at && isBlock(place.token));
-      const rest = places.slice(at + 1, next < 0 ? undefined : next).filter((place) => !place.isRemoved);
+      let end = at;
+      while (!this.isLastInBlock(end)) end += 1;
+      const rest = places.slice(at + 1, end + 1).filter((place) => !place.isRemoved);
       if (!rest.length || rest.some((place) => place.at !== undefined)) return written;
       if (isSpace(rest[0]!.token)) rest[0]!.isRemoved = true;
       return [withoutId(presentBlock(theirs, token)), ...written];
@@ -327,10 +328,7 @@ function withoutId(block: Token): Token {
 }
 
 /** A known block as an author has it now. They may have put it into a section meanwhile, such as one that is hidden from models. */
-function presentBlock({ tokens }: Version, block: Token): Token {
-  const id = idOf(block);
-  return tokens.find((token) => id && idOf(token) === id) ?? block;
-}
+const presentBlock = ({ blocks }: Version, block: Token): Token => blocks.get(idOf(block)) ?? block;
 
 /** The words before the first new block, and the rest. */
 function splitAtBlock(tokens: Token[]) {
