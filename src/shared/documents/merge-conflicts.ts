@@ -28,7 +28,7 @@ export function acceptEdits(
     const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];
     const words = Array.from({ length: Math.max(to - from, 1) }, (_, at) => from + at);
     if (words.every((at) => theirs.movedFrom.has(at))) return false;
-    // What both have removed is gone, unless the other author has it elsewhere now.
+    // Words that both have removed are gone, unless the other author has them elsewhere now.
     return one.written.length > 0 || edit.written.length > 0 || movedPairsOf(edit).length > 0;
   };
   const refused = new Set(edits.filter((edit) => own.edits.some((other) => collide(other, edit))));

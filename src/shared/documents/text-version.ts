@@ -13,7 +13,7 @@ export interface Edit {
   writtenPairs: string[];
 }
 
-/** What an author has made of the known text. */
+/** The text of one author, compared with the known one. */
 export interface Version {
   /** The beginnings of its blocks by their ids. */
   blocks: Map<unknown, Token>;

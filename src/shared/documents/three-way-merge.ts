@@ -233,7 +233,7 @@ class Merge {
     }
     const isBetween = (at: number) => isLastInBlock(at) || isSentenceStart(this.words, at);
     while (!isBetween(place)) place += 1;
-    // What the other author has added there comes first, because the writer may go on typing.
+    // Words that the other author has added there come first, because the writer may go on typing.
     let end = place;
     while (!isLastInBlock(end) && places[end + 1]!.isAdded) end += 1;
     if (isBetween(end)) place = end;

@@ -101,7 +101,7 @@ export const undoRowsTable = sqliteTable(
 );
 
 /**
- * What each step has changed in the outline of a novel, as `OutlineHistory` repeats it. The first change of a novel has no step: it is
+ * The changes of each step in the outline of a novel, as `OutlineHistory` repeats them. The first change of a novel has no step: it is
  * the outline before all others. What a deleted step has changed stays. Here and there, `outline` is all that the changes until then
  * have made.
  */

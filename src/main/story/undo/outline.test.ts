@@ -33,7 +33,7 @@ const scenesOf = (outline: Outline) => within(outline, chaptersOf(outline));
 const write = (outline: Outline, id = 'novel'): string =>
   `${id}${outline.contents[id] ? `(${outline.contents[id].map((inner) => write(outline, inner)).join(' ')})` : ''}`;
 
-/** What the program makes of the outline when the writer chooses another structure mode. */
+/** The outline that the program makes of another one when the writer chooses a structure mode. */
 function changeMode(whole: WholeOutline, present: Outline, mode: StructureMode, step: number): Outline {
   if (shownLevels[mode] > shownLevels[present.mode]) {
     const higher = new WholeOutline('novel', JSON.parse(JSON.stringify({ ...whole.toJSON(), mode })));

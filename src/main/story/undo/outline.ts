@@ -11,13 +11,13 @@ import type { StructureMode } from '#shared/records/novels';
 export interface Outline {
   novelId: string;
   mode: StructureMode;
-  /** What is in the novel, in each act and in each chapter. */
+  /** The acts in the novel, the chapters in each act and the scenes in each chapter. */
   contents: Record<string, string[]>;
   /** The titles of acts and chapters, and whether these are numbered. */
   headings: Record<string, Record<string, unknown>>;
 }
 
-/** What a step has changed in the novel, an act, a chapter or a scene, so that it can be repeated in another outline. */
+/** A change that a step has made to the novel, an act, a chapter or a scene, so that it can be repeated in another outline. */
 export interface OutlineChange {
   id: string;
   mode?: StructureMode;
@@ -30,7 +30,7 @@ export interface OutlineChange {
 
 interface Place {
   parent: string;
-  /** What stands before it there, the nearest first. Some of it may be elsewhere when the step is repeated. */
+  /** The ids before it there, the nearest first. Some of them may be elsewhere when the step is repeated. */
   behind: string[];
 }
 
@@ -104,7 +104,7 @@ export class WholeOutline {
     return new WholeOutline(this.novelId, JSON.parse(JSON.stringify(this)));
   }
 
-  /** What the writer sees of it. */
+  /** The part of it that the writer sees. */
   show(): Outline {
     const { novelId, mode, headings } = this;
     const contents: Outline['contents'] = { [novelId]: [] };
@@ -240,7 +240,7 @@ export class WholeOutline {
     const parent = this.parents.get((isBeforeNext ? next : last) ?? '') ?? shownIn;
     const siblings = this.inside([parent]).filter((other) => other !== id);
     let end = isBeforeNext ? siblings.indexOf(next) : siblings.indexOf(last ?? '') + 1;
-    // What was deleted here comes back before it.
+    // Something that was deleted here comes back before it.
     while (!isBeforeNext && this.hidden.has(siblings[end]!)) end += 1;
     return { parent, behind: siblings.slice(0, end).reverse() };
   }

@@ -35,7 +35,7 @@ export class StepRows {
   private recorded: RecordedStep[] = [];
   private readonly sqlite;
 
-  /** What the steps have changed in the outlines of the novels. */
+  /** The outlines of the novels, which follow from the steps. */
   readonly outlines;
 
   constructor(db: Database) {
@@ -45,7 +45,7 @@ export class StepRows {
     aroundTransactions(
       db,
       (write) => {
-        // What was written without a step may have changed an outline.
+        // Something that was written without a step may have changed an outline.
         if (this.forgetWritten()) this.outlines.forget();
         this.recorded = [];
         const result = write();

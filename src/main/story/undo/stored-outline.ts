@@ -19,11 +19,11 @@ interface Row {
 
 /** The present outline of a novel, in three forms that change together. */
 export interface Present {
-  /** As it is in the database. */
+  /** The rows in the database. */
   stored: StoredOutline;
-  /** As the writer sees it. */
+  /** The part that the writer sees. */
   outline: Outline;
-  /** As the steps have made it. */
+  /** All that the steps have made, also the hidden acts, chapters and scenes. */
   whole: WholeOutline;
 }
 
@@ -31,7 +31,7 @@ export interface Present {
 export class StoredOutline {
   private mode: StructureMode;
   private rows = new Map<string, Row>();
-  /** What is visible in the novel, in each act and in each chapter. */
+  /** The visible acts in the novel, chapters in each act and scenes in each chapter. */
   private contents: Map<string, string[]>;
 
   constructor(
@@ -66,7 +66,7 @@ export class StoredOutline {
     return Object.assign(Object.create(StoredOutline.prototype), this, own);
   }
 
-  /** What the writer sees. Where the structure mode shows no acts or chapters, the first one contains all that is in the others. */
+  /** The part that the writer sees. Where the structure mode shows no acts or chapters, the first one contains all that is in the others. */
   show(): Outline {
     const { novelId, mode } = this;
     const contents: Outline['contents'] = {};
@@ -113,7 +113,7 @@ export class StoredOutline {
     return this;
   }
 
-  /** What the rows of a step have made, named or deleted, also where the writer did not see it. New things are the last in their parent. */
+  /** All that the rows of a step have made, named or deleted, also where the writer did not see it. New things are the last in their parent. */
   changesOf(rows: RowChange[], whole: WholeOutline): OutlineChange[] {
     // Rows can also tell that what was hidden before is now hidden in another way. So a change of structure mode deletes nothing, and
     // what is hidden with its chapter was only made by a step that deletes nothing.
