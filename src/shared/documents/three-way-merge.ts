@@ -250,7 +250,7 @@ class Merge {
       : isBlockEnd(known, from) && next && isWord(next);
     const isBehindWord = before && isWord(before);
     return [
-      ...(isBehindWord && isSpace(known[from - 1]) ? [space] : []),
+      ...(isBehindWord && !isWord(known[from - 1]!) ? [space] : []),
       ...words.slice(!isBehindWord && isSpace(words[0]) ? 1 : 0),
       ...(isMissingBehind ? [space] : []),
     ];
