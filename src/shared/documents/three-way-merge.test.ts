@@ -464,6 +464,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
+    'a paragraph that was written anew after the writer has joined it to the one before it',
+    '<p a>It was late.</p><p b>Ann ran home alone.</p>',
+    '<p a>It was late. Ann ran home alone.</p>',
+    '<p a>It was late.</p><p b>Nobody saw how Bo left the house.</p>',
+    '<p a>It was late. Nobody saw how Bo left the house.</p>',
+  ],
+  [
     'no half of a sentence that was written anew where the writer has changed a word',
     '<p a>Bea lit the lamp.</p>',
     '<p a>Bea lit the lantern.</p>',

@@ -271,15 +271,16 @@ class Merge {
   }
 
   private readPlaces(): Token[] {
-    const { places, theirs } = this;
-    return places.flatMap(({ token, isRemoved, written }, at) => {
+    const { places, own, theirs } = this;
+    return places.flatMap(({ token, at, isRemoved, written }, place) => {
       if (!token || (isRemoved && !token.path)) return written;
       if (!isRemoved) return [token, ...written];
-      // A block that the writer has removed stays if the other author has added words to it.
-      let end = at;
+      // A block that the writer has removed with its words stays if the other author has added some.
+      let end = place;
       while (!this.isLastInBlock(end)) end += 1;
-      const rest = places.slice(at + 1, end + 1).filter((place) => !place.isRemoved);
-      if (!rest.length || rest.some((place) => place.at !== undefined)) return written;
+      const rest = places.slice(place + 1, end + 1).filter((other) => !other.isRemoved);
+      const next = own.kept[(at ?? 0) + 1];
+      if (!rest.length || (next && !next.path)) return written;
       if (isSpace(rest[0]!.token)) rest[0]!.isRemoved = true;
       return [withoutId(presentBlock(theirs, token)), ...written];
     });
