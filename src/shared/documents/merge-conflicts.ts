@@ -6,11 +6,7 @@ import { isSentenceStart, textIn } from './token-diff';
  * The changes of the other author that can be merged with the writer's. Where both have changed the same words, the writer's stay. The
  * changes of a sentence are taken or left together, and so are the halves of a move.
  */
-export function acceptEdits(
-  known: Token[],
-  own: Version,
-  theirs: Version,
-): { accepted: Edit[]; isWhole: boolean } {
+export function acceptEdits(known: Token[], own: Version, theirs: Version) {
   const edits = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
   // Pairs of words that a text often has, such as "in the", were not moved.
   const [rare, frequent] = [new Set<string>(), new Set<string>()];
@@ -22,7 +18,10 @@ export function acceptEdits(
     [...removedPairs, ...writtenPairs].filter((pair) => moved.has(pair));
   const collide = (one: Edit, edit: Edit): boolean => {
     const isBeside = one.from <= edit.to && edit.from <= one.to;
-    if (!isBeside || isSentence(known, one) || isSentence(known, edit)) return false;
+    if (!isBeside || isSentence(known, one)) return false;
+    // Words such as "At last" belong to the sentence that they begin now.
+    const isBegun = !edit.written[0]?.path && !isSentenceStart(edit.written, edit.written.length);
+    if (isSentence(known, edit)) return isBegun && edit.to < one.to;
     if (one.from >= edit.to || edit.from >= one.to) return areOneWord(one, edit) || areOneWord(edit, one);
     // The words of moved sentences are still there.
     const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];

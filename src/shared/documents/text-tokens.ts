@@ -23,7 +23,8 @@ export interface Token {
 }
 
 /** Words begin at each capital letter, so that a sentence keeps its words while another one is typed right before it. */
-const WORD = /[^\S\n]|[\p{L}\p{M}\p{N}_][\p{Ll}\p{Lm}\p{Lo}\p{M}\p{N}_]*|[^\s\p{L}\p{M}\p{N}_]|\n/gu;
+const WORD =
+  /[^\S\n]|(?:\p{Lu}{2,}(?!\p{Ll})|[\p{L}\p{M}\p{N}_])[\p{Ll}\p{Lm}\p{Lo}\p{M}\p{N}_]*|[^\s\p{L}\p{M}\p{N}_]|\n/gu;
 
 /** The words, punctuation marks and spaces of a text. */
 export const wordsIn = (text: string): { text: string }[] =>

@@ -22,7 +22,7 @@ export interface Version {
   kept: (Token | undefined)[];
   /** The words of moved sentences, with their places in the known text. */
   moved: Map<Token, number>;
-  /** These places. */
+  /** The places in the known text from which they were moved. */
   movedFrom: Set<number>;
 }
 

@@ -87,7 +87,7 @@ interface Place {
 class Merge {
   /** Whether every change could be merged. */
   isWhole = true;
-  /** Whether no words were removed where the other author has changed something. */
+  /** Whether the other author has removed no words beside a change of the writer. */
   areApart = false;
   private readonly blocks: Map<string, Node | null>[];
   private readonly known: Token[];
@@ -280,15 +280,14 @@ class Merge {
       while (!this.isLastInBlock(end)) end += 1;
       const rest = places.slice(place + 1, end + 1).filter((other) => !other.isRemoved);
       const next = own.kept[(at ?? 0) + 1];
-      if (!rest.length || (next && !next.path)) return written;
+      const isJoined = (next && !next.path) || rest.some((other) => other.at !== undefined);
+      if (!rest.length || isJoined) return written;
       if (isSpace(rest[0]!.token)) rest[0]!.isRemoved = true;
       return [withoutId(presentBlock(theirs, token)), ...written];
     });
   }
 
-  /**
-   * Applies the formatting that an author has added to a known word, or removed from it, to the other author's version.
-   */
+  /** Applies the formatting that an author has added to a known word, or removed from it, to the other author's version. */
   private mergeMarks(token: Token, author: Version, at: number): Token {
     const [before, after] = [this.known[at]?.marks, author.kept[at]?.marks];
     if (!before || !after || before === after) return token;

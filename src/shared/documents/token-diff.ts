@@ -40,7 +40,9 @@ export function diffTokens(before: Token[], after: Token[]): TextChange[] {
           { from, to, newFrom, newTo: newFrom + firstBlock },
           { from: to, to, newFrom: newFrom + firstBlock, newTo },
         ];
-      while (isSame(to - 1, newTo - 1)) [to, newTo] = [to - 1, newTo - 1];
+      // The full stop of a removed paragraph is not that of the one before it.
+      const isInBlock = !before.slice(from, to).some(({ path }) => path);
+      while (isInBlock && isSame(to - 1, newTo - 1)) [to, newTo] = [to - 1, newTo - 1];
       const previous = before[from - 1];
       const sameBlock = previous?.path ? written.findLastIndex(({ key }) => key === previous.key) : -1;
       if (firstBlock < 1 || sameBlock < 0) return { from, to, newFrom, newTo };
@@ -108,7 +110,8 @@ function findRewritten(
   const [own, others] = [wordsIn(known.slice(start, to), before), wordsIn(later.slice(start, newTo), after)];
   const present = new Set(others);
   const kept = own.filter((key) => present.has(key)).length;
-  const isRewritten = own.length - kept > 2 && kept < MIN_KEPT * Math.min(own.length, others.length);
+  const [less, more] = [Math.min(own.length, others.length), Math.max(own.length, others.length)];
+  const isRewritten = own.length > 2 && more - kept > 2 && kept < MIN_KEPT * less;
   return isRewritten ? { from: start, to, newFrom: start, newTo } : undefined;
 }
 
@@ -167,7 +170,7 @@ export function isSentenceStart(tokens: Token[], at: number): boolean {
   const [before, next] = [tokens.slice(Math.max(0, at - 4), at), tokens[at]];
   const last = before.at(-1);
   if (!last || last.path) return true;
-  const isBehindEnd = /[.!?…]["'”’“»«)]*\s*$/.test(textIn(before));
+  const isBehindEnd = /(?<!(?:^|\P{L})(?:Mrs?|Ms|Dr|St))[.!?…]["'”’“»«)]*\s*$/u.test(textIn(before));
   return isBehindEnd && !(isWord(last) && next && isWord(next));
 }
 
