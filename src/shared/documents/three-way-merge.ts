@@ -210,12 +210,12 @@ class Merge {
     add(place, this.takeMoved(blocks));
   }
 
-  /** Finds the place behind which a sentence of the writer stands: where it was typed, or the next end of a sentence. */
+  /** Finds the place behind which a sentence of the writer stands: where it was typed, or where the next sentence ends. */
   private findSentencePlace(from: number, accepted: Edit[]): number {
     const { known, own, places, placeOf, isKept, isLastInBlock } = this;
-    const isFirst = isBlock(known[from - 1]) || !isKept(from - 1);
+    const isBehindKept = isKept(from - 1) && !isBlock(known[from - 1]);
     const isNextThere = isKept(from) && !isBlock(known[from]) && !this.theirs.movedFrom.has(from);
-    const isBesideNext = isFirst && isNextThere && isSentenceStart(this.words, placeOf[from]! - 1);
+    const isBesideNext = !isBehindKept && isNextThere && isSentenceStart(this.words, placeOf[from]! - 1);
     let place = isBesideNext ? placeOf[from]! - 1 : (placeOf[from - 1] ?? 0);
     let start = from - 1;
     while (start >= 0 && !isBlock(known[start])) start -= 1;
