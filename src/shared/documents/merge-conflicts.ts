@@ -7,7 +7,7 @@ import { isSentenceStart, textIn } from './token-diff';
  * changes of a sentence are taken or left together, and so are the halves of a move.
  */
 export function acceptEdits(known: Token[], own: Version, theirs: Version) {
-  const edits = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits));
+  const edits = theirs.edits.flatMap((edit) => withoutOwnPart(edit, own.edits)).flatMap(withBlocksApart);
   // Pairs of words that a text often has, such as "in the", were not moved.
   const [rare, frequent] = [new Set<string>(), new Set<string>()];
   for (const pair of pairsIn(known)) (rare.has(pair) ? frequent : rare).add(pair);
@@ -17,11 +17,9 @@ export function acceptEdits(known: Token[], own: Version, theirs: Version) {
   const movedPairsOf = ({ removedPairs, writtenPairs }: Edit) =>
     [...removedPairs, ...writtenPairs].filter((pair) => moved.has(pair));
   const collide = (one: Edit, edit: Edit): boolean => {
+    if (isEndedBefore(known, one, edit) || isSplitIn(known, one, edit)) return true;
     const isBeside = one.from <= edit.to && edit.from <= one.to;
-    if (!isBeside || isSentence(known, one)) return false;
-    // Words such as "At last" belong to the sentence that they begin now.
-    const isBegun = !edit.written[0]?.path && !isSentenceStart(edit.written, edit.written.length);
-    if (isSentence(known, edit)) return isBegun && edit.to < one.to;
+    if (!isBeside || isOwnSentence(known, one) || isSentence(known, edit)) return false;
     if (one.from >= edit.to || edit.from >= one.to) return areOneWord(one, edit) || areOneWord(edit, one);
     // The words of moved sentences are still there.
     const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];
@@ -45,10 +43,31 @@ export function acceptEdits(known: Token[], own: Version, theirs: Version) {
 }
 
 /** Whether an edit only adds sentences or blocks. They stand between others, whatever happens to these. */
-export function isSentence(known: Token[], { from, to, written }: Edit): boolean {
-  if (from < to) return false;
-  const beginsSentence = /^\s*["'“„«»‘(]?[\p{L}\p{N}]/u.test(textIn(written));
-  return Boolean(written[0]!.path) || (isSentenceStart(known, from) && beginsSentence);
+export const isSentence = (known: Token[], { from, to, written }: Edit): boolean =>
+  from === to && (Boolean(written[0]!.path) || isSentenceStart(known, from));
+
+/** Like `isSentence`, for the writer, who may still be typing a sentence that begins with speech: “Is it far?” she asked. */
+export const isOwnSentence = (known: Token[], edit: Edit): boolean =>
+  isSentence(known, edit) && (Boolean(edit.written[0]!.path) || beginsLikeSentence(edit.written));
+
+/** Whether words begin as a sentence does: with a capital letter, a number, or a letter that has no lower case. */
+const beginsLikeSentence = (words: Token[]) => /^[^\p{L}\p{N}]*[\p{Lu}\p{Lo}\p{N}]/u.test(textIn(words));
+
+/** Whether the writer goes on with a sentence that the other author has read unfinished and ended in another way. */
+function isEndedBefore(known: Token[], one: Edit, { from, to, written }: Edit): boolean {
+  const isNext = one.from === to || (one.from === to + 1 && known[to]!.text === ' ');
+  if (!isNext || isOwnSentence(known, one)) return false;
+  // New sentences and paragraphs behind it stay.
+  const isNew = written[0]?.path || (one.from === to && beginsLikeSentence(written));
+  if (from === to && isNew) return false;
+  const words = [...known.slice(Math.max(0, from - 4), from), ...written];
+  return !isSentenceStart(known, one.from) && isSentenceStart(words, words.length);
+}
+
+/** Whether an edit only splits a paragraph, between words that the writer has changed on both sides. */
+function isSplitIn(known: Token[], one: Edit, { from, to, written }: Edit): boolean {
+  const isSplit = from === to && written.length === 1 && written[0]!.path && !known[to]?.path;
+  return Boolean(isSplit) && one.from < from && to < one.to;
 }
 
 /** The part of another author's edit that the writer has not made as well. */
@@ -61,6 +80,15 @@ function withoutOwnPart(edit: Edit, own: Edit[]): Edit | Edit[] {
   if (written.slice(0, count).some(({ text }, at) => text !== same.written[at]!.text)) return edit;
   if (count === written.length) return [];
   return to === same.to ? { ...edit, from: to, removed: [], written: written.slice(count) } : edit;
+}
+
+/** New paragraphs are an edit of their own. The words before them may end a sentence that the writer goes on with. */
+function withBlocksApart(edit: Edit): Edit | Edit[] {
+  const { from, to, written } = edit;
+  const firstBlock = written.findIndex(({ path }) => path);
+  if (from < to || firstBlock < 1) return edit;
+  const parts = [written.slice(0, firstBlock), written.slice(firstBlock)];
+  return parts.map((part) => ({ ...edit, written: part }));
 }
 
 /** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
@@ -77,7 +105,9 @@ function areOneWord(first: Edit, next: Edit): boolean {
 /** The beginnings of the known sentences that an edit affects. A whole new sentence affects none. */
 function sentencesOf(known: Token[], { from, to, written }: Edit): number[] {
   const starts: number[] = [];
-  if (from === to && isSentenceStart(known, from) && isSentenceStart(written, written.length)) return starts;
+  const isBehindBlock = written[0]?.path && (!known[from] || known[from].path);
+  const isBetween = isBehindBlock || isSentenceStart(known, from);
+  if (from === to && isBetween && isSentenceStart(written, written.length)) return starts;
   for (let at = Math.max(from, to - 1); at >= 0 && !(starts.at(-1)! <= from); at -= 1)
     if (isSentenceStart(known, at)) starts.push(at);
   return starts;

@@ -26,8 +26,25 @@ export interface Version {
   movedFrom: Set<number>;
 }
 
+type Passage = [known: Token[], now: Token[]];
+
+/** Splits a passage at the blocks that both versions have, although the third text lacks them. */
+function splitAtBlocks([known, now]: Passage): Passage[] {
+  const places = new Map(now.map((token, at) => [idOf(token), at]));
+  const parts: Passage[] = [];
+  let [end, newEnd] = [known.length, now.length];
+  for (let at = end - 1; at >= 0; at -= 1) {
+    const newAt = idOf(known[at]!) ? places.get(idOf(known[at]!)) : undefined;
+    if (newAt === undefined || newAt >= newEnd) continue;
+    parts.unshift([known.slice(at, end), now.slice(newAt, newEnd)]);
+    [end, newEnd] = [at, newAt];
+  }
+  return [[known.slice(0, end), now.slice(0, newEnd)], ...parts];
+}
+
 /** Compares the passages of a text one by one, so that words of other paragraphs are not taken for theirs. */
-export function compareWithKnown(passages: [known: Token[], now: Token[]][]): Version {
+export function compareWithKnown(all: Passage[]): Version {
+  const passages = all.flatMap(splitAtBlocks);
   const [known, tokens] = [passages.flatMap(([words]) => words), passages.flatMap(([, words]) => words)];
   const changes: TextChange[] = [];
   let [start, newStart] = [0, 0];
@@ -51,15 +68,18 @@ export function compareWithKnown(passages: [known: Token[], now: Token[]][]): Ve
     now = newTo;
   }
   while (now < tokens.length) kept.push(tokens[now++]);
-  const edits = changes.map(({ from, to, newFrom, newTo, isRewriting }) => ({
-    from,
-    to,
-    removed: known.slice(from, to),
-    written: tokens.slice(newFrom, newTo),
-    isRewriting,
-    removedPairs: pairsAround(known, from, to),
-    writtenPairs: pairsAround(tokens, newFrom, newTo),
-  }));
+  const edits = changes.map(({ from, to, newFrom, newTo, isRewriting }) => {
+    const [before, after] = [pairsAround(known, from, to), pairsAround(tokens, newFrom, newTo)];
+    return {
+      from,
+      to,
+      removed: known.slice(from, to),
+      written: tokens.slice(newFrom, newTo),
+      isRewriting,
+      removedPairs: [...before].filter((pair) => !after.has(pair)),
+      writtenPairs: [...after].filter((pair) => !before.has(pair)),
+    };
+  });
   const moved = findMoved(known, tokens, changes);
   const blocks = new Map(tokens.filter(idOf).map((token) => [idOf(token), token]));
   return { blocks, edits, kept, moved, movedFrom: new Set(moved.values()) };
@@ -95,17 +115,20 @@ function findMoved(known: Token[], tokens: Token[], changes: TextChange[]): Vers
   return moved;
 }
 
+/** Whether a token is a word or a whole unchanged block. */
+const isWordOrBlock = (token: Token) => isWord(token) || Boolean(token.content);
+
 /** The pairs of words in a part of a text, with the words before and after it. */
-function pairsAround(tokens: Token[], from: number, to: number): string[] {
+function pairsAround(tokens: Token[], from: number, to: number): Set<string> {
   let [start, end] = [from - 1, to];
-  while (start > 0 && !isWord(tokens[start]!)) start -= 1;
-  while (end < tokens.length && !isWord(tokens[end]!)) end += 1;
-  return pairsIn(tokens.slice(Math.max(0, start), end + 1));
+  while (start > 0 && !isWordOrBlock(tokens[start]!)) start -= 1;
+  while (end < tokens.length && !isWordOrBlock(tokens[end]!)) end += 1;
+  return new Set(pairsIn(tokens.slice(Math.max(0, start), end + 1)));
 }
 
 /** Each word with the next one in its sentence, and each unchanged block. Behind a sentence, another one may stand now. */
 export function pairsIn(tokens: Token[]): string[] {
-  const words = tokens.filter((token) => isWord(token) || token.content);
+  const words = tokens.filter(isWordOrBlock);
   return words.flatMap(({ text, content }, at) => {
     if (content) return text;
     const next = words[at + 1];

@@ -1,6 +1,6 @@
 import { Fragment, type Node } from '@tiptap/pm/model';
 import type { Transform } from '@tiptap/pm/transform';
-import { acceptEdits, isSentence } from './merge-conflicts';
+import { acceptEdits, isOwnSentence, isSentence } from './merge-conflicts';
 import { replaceChangedParts } from './replace-changed-parts';
 import { buildDocument, type Token, tokenize } from './text-tokens';
 import { compareWithKnown, type Edit, type Version } from './text-version';
@@ -141,7 +141,9 @@ class Merge {
     this.isWhole &&= isWhole;
     const isBesideOwn = ({ from, to }: Edit) => own.edits.some((edit) => edit.from <= to && from <= edit.to);
     this.areApart = isWhole && !accepted.some((edit) => edit.removed.length && isBesideOwn(edit));
-    this.placeTheirs(accepted);
+    this.placeTheirs(
+      accepted.map((edit) => this.behindSentence(edit)).sort((one, edit) => one.from - edit.from),
+    );
     for (const edit of own.edits) this.repeat(edit, accepted);
     try {
       return buildDocument(this.readPlaces(), this.texts[1], (block) => this.attrsOf(block));
@@ -149,6 +151,16 @@ class Merge {
       this.isWhole = false;
       return null;
     }
+  }
+
+  /** Moves a new sentence out of one that the writer has now where two stood. */
+  private behindSentence(edit: Edit): Edit {
+    const { known, own } = this;
+    const around = own.edits.find(({ from, to }) => from < edit.from && edit.from < to);
+    if (!around || !isSentence(known, edit)) return edit;
+    let at = around.to;
+    while (!isSentenceStart(known, at) && !isBlockEnd(known, at)) at += 1;
+    return { ...edit, from: at, to: at };
   }
 
   private placeTheirs(edits: Edit[]): void {
@@ -200,7 +212,7 @@ class Merge {
     let place = (from < to && !own.movedFrom.has(from) ? placeOf[from] : placeOf[from - 1]) ?? 0;
     if (words.length) {
       const marked = this.takeMoved(words).map((token) => this.mergeMarks(token, theirs, from));
-      if (isSentence(known, edit)) {
+      if (isOwnSentence(known, edit)) {
         place = this.findSentencePlace(from, accepted);
         add(place, this.withSpaces(marked, from, place));
       } else add(place, marked);
@@ -226,7 +238,6 @@ class Merge {
       (edit.written.length ? from < edit.to : edit.from <= start);
     if (!isKept(from - 1) && accepted.some(isLost)) {
       // Its block is gone or was written anew. It gets one of its own, with the same id, so that the caret stays in it.
-      while (!isLastInBlock(place)) place += 1;
       if (isKept(start)) places[placeOf[start]!]!.token = withoutId(known[start]!);
       places[place]!.written.push(presentBlock(own, known[start]!));
       return place;
@@ -259,14 +270,12 @@ class Merge {
   /** Takes the words that the writer has moved from their old places, as the other author has them now. */
   private takeMoved(words: Token[]): Token[] {
     const { own, places, placeOf, isKept } = this;
-    return words.flatMap((token) => {
+    return words.map((token) => {
       const at = own.moved.get(token);
       const place = at !== undefined && isKept(at) && places[placeOf[at]!]!;
       if (!place) return token;
-      if (place.isRemoved) return [];
-      const content = [place.token!, ...place.written];
-      Object.assign(place, { isRemoved: true, written: [] });
-      return content;
+      place.isRemoved = true;
+      return place.token!;
     });
   }
 
@@ -304,9 +313,8 @@ class Merge {
   /** The merged attributes of a block. Where both authors have changed one, the writer's stays. */
   private attrsOf(block: Node): Node['attrs'] {
     const [known, own, theirs] = this.blocks.map((all) => all.get(block.attrs.id));
-    // A new block has only its own attributes, and so has one that an author has turned into another type.
-    if (known?.type !== block.type || own?.type !== block.type || theirs?.type !== block.type)
-      return block.attrs;
+    // A new block has only its own attributes.
+    if (!known || !own || !theirs) return block.attrs;
     const isEqual = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
     const attrs = { ...own.attrs };
     for (const [name, value] of Object.entries(theirs.attrs)) {

@@ -170,8 +170,9 @@ export function isSentenceStart(tokens: Token[], at: number): boolean {
   const [before, next] = [tokens.slice(Math.max(0, at - 4), at), tokens[at]];
   const last = before.at(-1);
   if (!last || last.path) return true;
-  const isBehindEnd = /(?<!(?:^|\P{L})(?:Mrs?|Ms|Dr|St))[.!?…]["'”’“»«)]*\s*$/u.test(textIn(before));
-  return isBehindEnd && !(isWord(last) && next && isWord(next));
+  const isBehindEnd = /(?<!(?:^|\P{L})(?:Mrs?|Ms|Dr|St))[.!?…]["'”’“»«)]*(?:\s»)?\s*$/u.test(textIn(before));
+  const isQuoteOpen = /^\s?»(?:\s|$)/u.test(textIn(tokens.slice(at, at + 3)));
+  return isBehindEnd && !isQuoteOpen && !(isWord(last) && next && isWord(next));
 }
 
 /** Like `isSentenceStart`, but also before a block, and if the writer may be typing another sentence right before this one. */
