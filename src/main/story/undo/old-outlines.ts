@@ -86,11 +86,11 @@ export function changesOfOldSteps(
 
 /** The changes of a step. The oldest versions of the program have not even stored the rows. */
 function rowsOf(db: Database, stepRows: StepRows, stepId: string): StepChange[] {
-  const stored = stepRows.of(stepId);
-  if (stored.length || stepRows.has(stepId)) return stored;
-  const step = db.select().from(undoHistoryTable).where(eq(undoHistoryTable.id, stepId)).get()!;
-  const [before, after] = [step.beforeJson, step.afterJson] as UndoState[];
   try {
+    const stored = stepRows.of(stepId);
+    if (stored.length || stepRows.has(stepId)) return stored;
+    const step = db.select().from(undoHistoryTable).where(eq(undoHistoryTable.id, stepId)).get()!;
+    const [before, after] = [step.beforeJson, step.afterJson] as UndoState[];
     const changes = rowsOfLegacyStep(db, { ...step, before: before!, after: after! });
     return (changes ?? []).map((change) => ({ ...change, isApplied: true }));
   } catch (error) {

@@ -25,6 +25,7 @@ beforeEach(() => {
 afterEach(() => {
   handles.sqlite.close();
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 const outline = () =>
@@ -75,4 +76,17 @@ test('a scene is kept even if its step cannot be noted, and later ones can be un
   expect(report).toHaveBeenCalledOnce();
   await story.undoHistory.undo();
   expect(outline()).toBe('dawn noon dusk night new');
+});
+
+test('an unreadable row of an old step keeps no other step from being undone', async () => {
+  const report = vi.spyOn(DeferredLogger.prototype, 'error').mockImplementationOnce(() => {});
+  story.scenes.create({ id: 'old', chapterId: 'chapter' });
+  story.scenes.create({ id: 'new', chapterId: 'chapter' });
+  handles.sqlite.exec(`
+    delete from outline_changes;
+    update undo_rows set after_json = '{' where row_key = '["old"]'`);
+  story = buildStory(handles);
+  await story.undoHistory.undo();
+  expect(report).toHaveBeenCalledOnce();
+  expect(outline()).toBe('dawn noon dusk night old');
 });
