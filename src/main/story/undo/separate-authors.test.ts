@@ -112,6 +112,28 @@ test.each(Object.keys(texts))(
   },
 );
 
+test.each(['scene', 'note'])(
+  'the undo of a reply in the %s keeps what the writer has typed since, even if they have corrected the reply, too',
+  async (kind) => {
+    const { handles, story, stored } = openText(kind, lines('One.', 'Two.'));
+    const write = async (text: EditorDocument, author?: Author) => {
+      const [known, basedOn] = [stored.read(), stored.date?.()];
+      await stored.write({ text, known, basedOn }, author);
+      story.sceneRevisions.storeTyped();
+      vi.advanceTimersByTime(10_000);
+    };
+    await write(lines('One came.', 'Two.'), { undoGroupId: 'chat_message:1', source: 'chat_tool' });
+    await write(lines('One ran.', 'Two. Mine.'));
+    const { id } = story.undoHistory.list().find(({ groupId }) => groupId)!;
+    const text = () => docToPlainText(stored.read()).replaceAll('\n\n', ' ');
+    await story.undoHistory.undo({ id });
+    expect(text()).toBe('One. Two. Mine.');
+    await story.undoHistory.redo({ id });
+    expect(text()).toBe('One ran. Two. Mine.');
+    handles.sqlite.close();
+  },
+);
+
 test.each(['note', 'description', 'detail'])(
   'a reply that has arrived in the %s while the writer began a sentence is redone before that sentence',
   async (kind) => {

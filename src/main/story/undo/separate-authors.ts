@@ -76,8 +76,8 @@ export class AuthorSeparator {
   private moveBefore(other: UndoHistoryEntry, own: UndoHistoryEntry[], { kind, read, write }: TextStorage) {
     const [first, last] = [own[0]!, own.at(-1)!];
     const changed = [read(last.after), read(other.after)] as const;
-    const { text, isWhole } = mergeIntoText(kind, read(first.before), changed);
-    if (!text || !isWhole) return false;
+    const { text } = mergeIntoText(kind, read(first.before), changed);
+    if (!text) return false;
     const [start, end] = [first.before, other.after];
     const middle = write(text);
     other.before = start;
