@@ -112,24 +112,49 @@ test.each(Object.keys(texts))(
   },
 );
 
-test.each(['scene', 'note'])(
-  'the undo of a reply in the %s keeps what the writer has typed since, even if they have corrected the reply, too',
-  async (kind) => {
-    const { handles, story, stored } = openText(kind, lines('One.', 'Two.'));
-    const write = async (text: EditorDocument, author?: Author) => {
+/** The text, the reply, what the writer makes of it, and what is left of that after the undo of the reply. */
+const correctedReplies: [versions: string[][], undone: string][] = [
+  [
+    [
+      ['One.', 'Two.'],
+      ['One came.', 'Two.'],
+      ['One ran.', 'Two. Mine.'],
+    ],
+    'One. Two. Mine.',
+  ],
+  [
+    [
+      ['One came home. Two slept well.'],
+      ['One ran home. Two snored loudly.'],
+      ['One left home. Two snored loudly.'],
+      ['One left home. Mine. Two snored loudly.'],
+    ],
+    'One came home. Two slept well. Mine.',
+  ],
+];
+
+test.each(['scene', 'note'].flatMap((kind) => correctedReplies.map((texts) => [kind, ...texts] as const)))(
+  'each undo of a reply in the %s keeps what the writer has typed since, even if they have corrected the reply, too: %j',
+  async (kind, [start, reply, ...corrected], undone) => {
+    const { handles, story, stored } = openText(kind, lines(...start!));
+    const write = async (paragraphs: string[], author?: Author) => {
       const [known, basedOn] = [stored.read(), stored.date?.()];
-      await stored.write({ text, known, basedOn }, author);
+      await stored.write({ text: lines(...paragraphs), known, basedOn }, author);
       story.sceneRevisions.storeTyped();
       vi.advanceTimersByTime(10_000);
     };
-    await write(lines('One came.', 'Two.'), { undoGroupId: 'chat_message:1', source: 'chat_tool' });
-    await write(lines('One ran.', 'Two. Mine.'));
+    await write(reply!, { undoGroupId: 'chat_message:1', source: 'chat_tool' });
+    for (const paragraphs of corrected) await write(paragraphs);
     const { id } = story.undoHistory.list().find(({ groupId }) => groupId)!;
     const text = () => docToPlainText(stored.read()).replaceAll('\n\n', ' ');
-    await story.undoHistory.undo({ id });
-    expect(text()).toBe('One. Two. Mine.');
-    await story.undoHistory.redo({ id });
-    expect(text()).toBe('One ran. Two. Mine.');
+    for (let round = 0; round < 2; round += 1) {
+      await story.undoHistory.undo({ id });
+      expect(text()).toBe(undone);
+      await story.undoHistory.redo({ id });
+      expect(text()).toContain('Mine.');
+      while (await story.undoHistory.redo());
+      expect(text()).toBe(corrected.at(-1)!.join(' '));
+    }
     handles.sqlite.close();
   },
 );

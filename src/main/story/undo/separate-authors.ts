@@ -54,16 +54,24 @@ export class AuthorSeparator {
     storage: TextStorage,
   ): void {
     const [moved, own]: [UndoHistoryEntry[], UndoHistoryEntry[]] = [[], []];
+    const starts: UndoState[] = [];
     for (const entry of entries) {
       const isOther = !isOwn(entry) && own.length > 0;
       if (isOther && this.moveBefore(entry, own, storage)) moved.push(entry);
-      else own.push(entry);
+      else starts[own.push(entry) - 1] = own[0]!.before;
     }
     if (!moved.length) return;
+    // The texts within the step get what was moved after them, too. The next undo would add it a second time otherwise.
+    const { kind, read, write } = storage;
+    for (let at = 1; at < own.length; at += 1) {
+      const between = own[at]!.before;
+      const { text } = mergeIntoText(kind, read(between), [read(starts[at]!), read(own[0]!.before)]);
+      if (text) own[at - 1]!.after = own[at]!.before = { ...between, ...write(text) };
+    }
     // They exchange their dates, since a later one could be after entries that are already undone.
     const dates = entries.map(({ createdAt }) => createdAt);
-    for (const [index, { id }] of [...moved, ...own].entries()) {
-      this.undoLog.update(id, { createdAt: dates[index]! });
+    for (const [index, { id, before, after }] of [...moved, ...own].entries()) {
+      this.undoLog.update(id, { createdAt: dates[index]!, beforeJson: before, afterJson: after });
       this.undoLog.makeLastRow(id);
     }
     this.undoLog.makeUndoneLastRows(entries[0]!);
@@ -84,8 +92,6 @@ export class AuthorSeparator {
     other.after = { ...end, ...middle };
     first.before = { ...start, ...middle };
     last.after = { ...last.after, ...end };
-    for (const { id, before, after } of new Set([other, first, last]))
-      this.undoLog.update(id, { beforeJson: before, afterJson: after });
     return true;
   }
 }
