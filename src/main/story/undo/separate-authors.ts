@@ -54,6 +54,7 @@ export class AuthorSeparator {
     storage: TextStorage,
   ): void {
     const [moved, own]: [UndoHistoryEntry[], UndoHistoryEntry[]] = [[], []];
+    // The text before the step, as it was when each of its entries was reached.
     const starts: UndoState[] = [];
     for (const entry of entries) {
       const isOther = !isOwn(entry) && own.length > 0;
@@ -61,7 +62,7 @@ export class AuthorSeparator {
       else starts[own.push(entry) - 1] = own[0]!.before;
     }
     if (!moved.length) return;
-    // The texts within the step get what was moved after them, too. The next undo would add it a second time otherwise.
+    // The texts between these entries lack what was moved since then. The next undo would add it a second time.
     const { kind, read, write } = storage;
     for (let at = 1; at < own.length; at += 1) {
       const between = own[at]!.before;
