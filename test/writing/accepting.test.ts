@@ -267,7 +267,8 @@ test.each(['', 'big '])(
     await expect.poll(() => shown(scene), patience).toContain('The river rose 1.');
     await putCaretAfter(scene, 'The ');
     await page.keyboard.type(typed);
-    await expect.poll(() => shown(scene), patience).toContain('The river rose 12.');
+    // Growing prose is saved once a second, which is about four sentences here.
+    await expect.poll(() => shown(scene), patience).toContain('The river rose 16.');
     // Words that are in no sentence yet may come while the page closes.
     await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
     Object.assign(models.setting, quickly);
@@ -710,7 +711,7 @@ test('the undo key brings back the old summary after Undo has kept the words tha
   await click('Apply');
   const undoButton = page.locator('.MuiSnackbar-root button::-p-text(Undo)');
   await undoButton.wait();
-  await page.click('.scene-summary [role=textbox]');
+  await page.locator('.scene-summary [role=textbox]').click();
   await page.waitForSelector('.scene-summary .ProseMirror:focus');
   await pressWithControl(page, 'End');
   await page.keyboard.type(' Ann left.');
