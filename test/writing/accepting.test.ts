@@ -267,14 +267,14 @@ test.each(['', 'big '])(
     await expect.poll(() => shown(scene), patience).toContain('The river rose 1.');
     await putCaretAfter(scene, 'The ');
     await page.keyboard.type(typed);
-    // Growing prose is saved once a second, which is about four sentences here.
+    // Growing prose is saved once a second, which is about four sentences here, and all of it on closing if the writer has changed it.
     await expect.poll(() => shown(scene), patience).toContain('The river rose 16.');
     // Words that are in no sentence yet may come while the page closes.
     await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
     Object.assign(models.setting, quickly);
     await page.waitForSelector(textIn(scene));
     expect(await shown(scene)).toContain(`It was late.|The ${typed}river rose 0. The river rose 1.`);
-    expect(await shown(scene)).toContain('The river rose 9.');
+    expect(await shown(scene)).toContain(`The river rose ${typed ? 16 : 11}.`);
   },
 );
 
