@@ -53,7 +53,7 @@ export function readChangedText(
  * Refuses a call that fills some fields and empties others. Many models pass an empty text for each parameter that they
  * do not use, and the writer's words would be lost.
  */
-function refuseMixedEmptying(stored: object, changes: Record<string, unknown>): void {
+export function refuseMixedEmptying(stored: object, changes: Record<string, unknown>): void {
   const before = stored as Record<string, unknown>;
   const given = Object.keys(changes).filter((name) => changes[name] !== undefined);
   const emptied = given.filter((name) => isEmpty(changes[name]));
@@ -66,6 +66,7 @@ function refuseMixedEmptying(stored: object, changes: Record<string, unknown>): 
 
 function isEmpty(value: unknown): boolean {
   if (typeof value === 'string') return !value.trim();
+  if (Array.isArray(value)) return !value.length;
   const document = parseEditorDocument(value);
   return document ? !proseForAi(document) : value === null || value === undefined;
 }

@@ -12,6 +12,7 @@ import { loreEntriesToLoreFields as valuesTable } from '../../../storage/schema'
 import { inSlices } from '../../../storage/slices';
 import { KnownTexts } from '../known-texts';
 import { offeredAs } from '../offered-schema';
+import { refuseMixedEmptying } from '../texts';
 import { batchTool, type EditingCall, editingTool, hasChange, requireConfirmation } from '../tool';
 import { describeLoreEntry, readLore, readLoreEntry } from './described-lore';
 import {
@@ -125,6 +126,7 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
+  refuseMixedEmptying(entry, patch);
   call.loreEntries.update(id, patch, call.options);
   call.afterwards(call.loreEntries.whenMentionsUpdated);
 }

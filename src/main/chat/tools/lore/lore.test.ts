@@ -144,6 +144,17 @@ test('a misnamed parameter empties no detail and no list', async () => {
   expect(loreEntry.customDetails.filter(({ value }: { value: string | null }) => value)).toEqual([]);
 });
 
+test('empty values for parameters that a model does not use remove nothing', async () => {
+  const id = addEntry('Ann', { type: 'character', description: description(words('Rows.')), aliases: ['A'] });
+  const before = tools.stored();
+  const patch = { name: 'Anna', description: '', type: null };
+  for (const change of [{ patch }, { patch: { name: 'Anna' }, aliases: { set: [] } }])
+    await expect(tools.call('update_lore_entry', { id, ...change })).rejects.toThrow('would also empty: ');
+  expect(tools.stored()).toEqual(before);
+  await tools.call('update_lore_entry', { id, patch: { description: null }, aliases: { set: [] } });
+  expect(entry(id)).toMatchObject({ name: 'Ann', aliases: [] });
+});
+
 test('an update keeps the sections and details that are hidden from the model', async () => {
   const old = addField('Old');
   const secret = addField('Secret', 'line', { aiContext: 'never' });
