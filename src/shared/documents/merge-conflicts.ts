@@ -56,7 +56,7 @@ const beginsLikeSentence = (words: Token[]) => /^[^\p{L}\p{N}]*[\p{Lu}\p{Lo}\p{N
 /** Whether the writer goes on with a sentence that the other author has read unfinished and ended in another way. */
 function isEndedBefore(known: Token[], one: Edit, { from, to, written }: Edit): boolean {
   const isNext = one.from === to || (one.from === to + 1 && known[to]!.text === ' ');
-  if (!isNext || isOwnSentence(known, one)) return false;
+  if (!isNext || !one.written.length || isOwnSentence(known, one)) return false;
   // New sentences and paragraphs behind it stay.
   const isNew = written[0]?.path || (one.from === to && beginsLikeSentence(written));
   if (from === to && isNew) return false;
@@ -93,8 +93,8 @@ function withBlocksApart(edit: Edit): Edit | Edit[] {
 
 /** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
 function areOneWord(first: Edit, next: Edit): boolean {
-  // The writer may be typing right before another sentence.
-  const isSentenceNext = /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
+  // The writer may be typing right before another sentence or paragraph.
+  const isSentenceNext = next.removed[0]?.path || /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
   if (first.to !== next.from || isSentenceNext) return false;
   const end = first.written.findIndex(({ path }) => path);
   const [before, behind] = [textIn(first.written.slice(0, end < 0 ? undefined : end)), textIn(next.written)];

@@ -635,6 +635,13 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
+    'the rest of a sentence that the other author has finished before a paragraph that was deleted',
+    '<p a>Ann ran home. She took</p><p b>— It rained.</p>',
+    '<p a>Ann ran home. She took</p>',
+    '<p a>Ann ran home. She took the boat. Bo came.</p><p b>— It rained.</p>',
+    '<p a>Ann ran home. She took the boat. Bo came.</p>',
+  ],
+  [
     'speech that the other author has removed before the writer said whose it is',
     '<p a>It rained. “Is it far?</p>',
     '<p a>It rained. “Is it far?” she asked.</p>',
