@@ -95,6 +95,7 @@ export function mergeColumns(own: unknown, known: unknown, stored: unknown): unk
 }
 
 /** Whether a column contains a document, also as a JSON string within other JSON. */
-const holdsDocument = (value: unknown) => typeof value === 'string' && /^\{.*"type\\?":\\?"doc/.test(value);
+export const holdsDocument = (value: unknown) =>
+  typeof value === 'string' && /^\{.*"type\\?":\\?"doc/.test(value);
 
 const isDocument = (value: object) => 'type' in value && value.type === 'doc';

@@ -1,6 +1,6 @@
 import { groupBy } from '../../records/collections';
 import { dateOfChange } from '../../records/dates';
-import { mergeColumns } from '../../records/merge-documents';
+import { holdsDocument, mergeColumns } from '../../records/merge-documents';
 import type { Database } from '../../storage/database';
 import { shownText } from './editor-steps';
 import { invert, type RowChange, type Values } from './row-changes';
@@ -77,7 +77,8 @@ export class RowRestorer {
     // A later step is redone after an earlier one was undone. Its text then still contains the undone words, which the
     // merge removes.
     const [own, stored] = isOfChat ? [row, after] : [after, row];
-    const merge = (name: string) => mergeColumns(own[name], before[name], stored[name]);
+    const merge = (name: string) =>
+      holdsDocument(after[name]) ? mergeColumns(own[name], before[name], stored[name]) : after[name];
     const values = names.map((name) => [name, isUnchanged(name) ? after[name] : merge(name)]);
     if (names.length) this.set(change, row, Object.fromEntries(values));
   }

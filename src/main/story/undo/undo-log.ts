@@ -64,7 +64,7 @@ export interface UndoRecordOptions {
 export class UndoHistoryModel extends UndoList {
   /** The database rows that each entry has changed. */
   readonly rows: StepRows;
-  /** Called before a change of the writer is recorded, so that the text typed until then precedes it in the history. */
+  /** Called before a change of the writer or any deletion is recorded, so that the text typed until then precedes it in the history. */
   beforeRecord = () => {};
   /** The time of the last undo or redo. */
   private restoredAt = '';
@@ -77,8 +77,9 @@ export class UndoHistoryModel extends UndoList {
   }
 
   record(draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
-    // The sentence that is being typed stays one step, although a model writes beside it.
-    if (draft.source !== 'chat_tool' && !draft.isLate) this.beforeRecord();
+    // The sentence that is being typed stays one step, although a model writes beside it. A deletion ends it.
+    const isBeside = draft.source === 'chat_tool' && !draft.actionType.endsWith('.delete');
+    if (!isBeside && !draft.isLate) this.beforeRecord();
     const now = new Date();
     const createdAt = this.nextDate(draft);
     const hasEndedRedo = options.invalidateRedo !== false && this.invalidateRedo(draft, createdAt);

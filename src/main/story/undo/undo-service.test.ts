@@ -607,6 +607,32 @@ test('the writer’s changes during a reply that changed the structure mode surv
   expect(rows()).toEqual(end);
 });
 
+test('a reply is undone and redone below a later one that has written the same summary', async () => {
+  for (const changes of [{ summary: 'Rain.' }, { summary: 'Snow.', subtitle: 'Winter' }]) {
+    const reply = { undoGroupId: `chat_message:${changes.summary}`, source: 'chat_tool' } as const;
+    story.scenes.update('dawn', changes, reply);
+    pause();
+  }
+  const first = story.undoHistory.list().at(-1);
+  const end = rows();
+  await story.undoHistory.undo({ id: first!.id });
+  await story.undoHistory.redo({ id: first!.id });
+  expect(rows()).toEqual(end);
+});
+
+test('what was typed in a scene that a reply deletes comes back with it', async () => {
+  const { updatedAt } = story.scenes.getOne('dawn')!;
+  story.scenes.update('dawn', {
+    content: paragraph('Ann rowed out at five.'),
+    edit: { knownDate: updatedAt },
+  });
+  const before = rows();
+  story.scenes.remove('dawn', { undoGroupId: 'chat_message:1', source: 'chat_tool' });
+  story.sceneRevisions.storeTyped();
+  await story.undoHistory.undo();
+  expect(rows()).toEqual(before);
+});
+
 test('the second try of a reply can be redone, although it has replaced the first', async () => {
   const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
   for (const title of ['Rain', 'Snow']) {
