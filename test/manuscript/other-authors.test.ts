@@ -51,6 +51,31 @@ test('an outdated outline that arrives late does not remove a new subtitle', asy
   );
 });
 
+test('a summary that others change keeps their words, and the writer in it goes on where they were', async () => {
+  const [scene] = (await openNovel(paragraphs('One.'))).sceneIds as [string];
+  const summary = () => page.$eval(`#scene-${scene} .scene-summary`, (field) => field.textContent);
+  const change = (text: string) => call('scenes.update', scene, { summary: text });
+  const becomes = async (text: string) => {
+    await eventually(async () => expect(await summary()).toBe(text));
+    await eventually(async () =>
+      expect(await call('scenes.getOne', scene)).toMatchObject({ data: { summary: text } }),
+    );
+  };
+  await change('The boats wait.');
+  await becomes('The boats wait.');
+  await page.click(`#scene-${scene} .scene-summary`);
+  await page.waitForSelector(`#scene-${scene} .scene-summary .ProseMirror:focus`);
+  for (const key of ['End', 'ArrowLeft'] as const) await page.keyboard.press(key);
+  await page.keyboard.type(' here');
+  await becomes('The boats wait here.');
+  await change('Twelve boats wait here. Ann sleeps.');
+  await becomes('Twelve boats wait here. Ann sleeps.');
+  await page.keyboard.type(' now');
+  // This change is stored before the writer's word.
+  await change('Twelve red boats wait here. Ann sleeps.');
+  await becomes('Twelve red boats wait here now. Ann sleeps.');
+});
+
 test('the question before a deletion names the scene, and the other scenes stay visible', async () => {
   const { novelId, sceneIds } = await writeNovel(program, paragraphs('One.'), paragraphs('Two.'));
   const [one, two] = sceneIds as [string, string];

@@ -1,6 +1,7 @@
 import { withBlockIds } from '#shared/documents/block-ids';
 import { type EditorKind, editorSchemas } from '#shared/documents/editor-schema';
 import { type EditorDocument, toEditorDocument } from '#shared/documents/index';
+import { linesToInline, paragraph } from '#shared/documents/plain-text';
 import { mergeTexts } from '#shared/documents/three-way-merge';
 import type { TextEdit } from '#shared/records/text-edit';
 import { same } from './patches';
@@ -70,6 +71,17 @@ export function mergeWithStored(own: unknown, options: OwnText, stored: unknown)
   if (!isWhole) onDisplaced?.();
   if (!merged) return own;
   return typeof form === 'string' ? JSON.stringify(merged) : merged;
+}
+
+/** Merges plain texts in the same way. All spaces and empty lines stay, because the writer may go on behind them. */
+export function mergePlainText(own: string, { known, ...options }: OwnText, stored: string | null): string {
+  if (known === undefined || !stored) return own;
+  const read = (text: unknown) => {
+    const lines = String(text ?? '').split('\n');
+    return { type: 'doc', content: lines.map((line) => paragraph(linesToInline([line]))) };
+  };
+  const merged = mergeWithStored(read(own), { ...options, known: read(known) }, read(stored));
+  return merged.content.map(({ content = [] }) => content.map(({ text }) => text).join('')).join('\n');
 }
 
 /** The additions of others come first, because the writer may still be typing the last item. */

@@ -42,6 +42,17 @@ it('finds the scenes around a scene across chapters and acts', () => {
   expect(scenes.getAllWithDetailsForNovel(novel.id).map((scene) => scene.subtitle)).toEqual(['c', 'd']);
 });
 
+it('merges a typed summary with a model’s change, which is undone alone', () => {
+  const { scenes, undo, ids } = createStory();
+  const type = (summary: string, known: string | null) =>
+    scenes.update(ids.a, { summary, __undoGroupId: 'typed', edit: { known } }).summary;
+  type('It rains.', null);
+  scenes.update(ids.a, { summary: 'It snows.' }, { source: 'chat_tool', undoGroupId: 'reply' });
+  expect(type('It rains.\n\nAnn ', 'It rains.')).toBe('It snows.\n\nAnn ');
+  expect(type('It rains.\n\nAnn waits.', 'It rains.\n\nAnn ')).toBe('It snows.\n\nAnn waits.');
+  expect(undo.list().map(({ groupId }) => groupId)).toEqual([null, 'reply', 'typed']);
+});
+
 it('records changes from a page for undo, except those of the text', () => {
   const { scenes, undo, ids, novel } = createStory();
   const steps = () => undo.list().map(({ actionType, before, after }) => [actionType, before, after]);

@@ -8,6 +8,7 @@ import { Scene, SceneInput, ScenePatch } from '#shared/records/structure';
 import type { TextEdit } from '#shared/records/text-edit';
 import { groupBy } from '../records/collections';
 import { dateOfChange } from '../records/dates';
+import { mergePlainText } from '../records/merge-documents';
 import type { Database } from '../storage/database';
 import { logger } from '../storage/logging';
 import {
@@ -146,6 +147,9 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
       const before = this.saving.read.get({ id });
       if (!before) throw new GoneError('Scene to update not found');
       const text = content === undefined ? null : this.textKeeper.prepareText(before, content, edit, options);
+      const { summary } = patch;
+      // If the text is sent too, `edit` is about that.
+      if (summary && !text) fields.summary = mergePlainText(summary, edit, before.summary);
       const updatedAt = text ? this.textKeeper.dateText(before) : dateOfChange(before);
       if (text) this.saving.writeText.run({ id, content: text.content, updatedAt });
       const scene = isTextOnly
@@ -156,7 +160,10 @@ export class ScenesModel extends StructureModel<SceneRow, Scene> {
             .where(eq(scenesTable.id, id))
             .returning(columnsBesideContent)
             .get();
-      const grouped = { ...options, undoGroupId: __undoGroupId ?? options.undoGroupId };
+      // The group may have begun before the change of another author, which would be undone with it.
+      const isMerged = fields.summary !== summary;
+      const undoGroupId = isMerged ? undefined : (__undoGroupId ?? options.undoGroupId);
+      const grouped = { ...options, undoGroupId };
       this.recordEdits(before, scene, grouped, edit);
       // Later, the text may have changed again, so it is read from the database.
       afterWriting(`scene ${id}`, ({ isLater }) => this.indexTexts(id, isLater ? undefined : text?.content));

@@ -20,14 +20,12 @@ export function useSceneField(scene: StructureScene, field: 'subtitle' | 'summar
     statusKey: `scene-${field}-${id}`,
     stored: scene[field] ?? null,
     delay: 1500,
-    asRequest: (text, __undoGroupId, { step }) =>
-      requestOf(scenes.update, id, { [field]: text, __undoGroupId, edit: { step } }),
-    save: (text, __undoGroupId, { step }) =>
-      changeScene(
-        { [field]: text },
-        () => bridge.scenes.update(id, { [field]: text, __undoGroupId, edit: { step } }),
-        { hasOwnSteps: field === 'summary' },
-      ),
+    asRequest: (text, __undoGroupId, edit) =>
+      requestOf(scenes.update, id, { [field]: text, __undoGroupId, edit }),
+    save: (text, __undoGroupId, edit) =>
+      changeScene({ [field]: text }, () => bridge.scenes.update(id, { [field]: text, __undoGroupId, edit }), {
+        hasOwnSteps: field === 'summary',
+      }),
     onFailure: (message) => notify(failures[field], { type: 'warning', messageArgs: { message } }),
   });
 }

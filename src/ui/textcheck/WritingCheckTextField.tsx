@@ -1,9 +1,11 @@
 import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
-import { Slice } from '@tiptap/pm/model';
+import { type Node as DocumentNode, Slice } from '@tiptap/pm/model';
+import type { Transaction } from '@tiptap/pm/state';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { UndoDirection } from '#shared/records/undo';
+import { changesBetween } from '#shared/sequence-diff';
 import { CaretAfterDrop } from '../editor/caret-after-drop';
 import { forgetHistory } from '../editor/editor-value';
 import { GrammarCheck } from '../editor/grammar-marks';
@@ -56,6 +58,22 @@ const toDocument = (text: string) => ({
 });
 const textOf = (editor: Editor) => editor.getText({ blockSeparator: '\n' });
 
+/** The words of a text, its spaces and its end. Two positions lie between two lines: the end of one and the start of the next. */
+const wordsOf = (doc: DocumentNode) => [
+  ...doc.textBetween(0, doc.content.size, '\n\n').matchAll(/\n\n|\S+|.|$/gs),
+];
+
+/** Replaces only the words that differ, so that the caret stays beside the others. */
+function replaceWords(tr: Transaction, text: string): Transaction {
+  const next = tr.doc.type.schema.nodeFromJSON(toDocument(text));
+  const [old, now] = [wordsOf(tr.doc), wordsOf(next)];
+  for (const { from, to, newFrom, newTo } of changesBetween(old.map(String), now.map(String)).toReversed()) {
+    const words = next.slice(now[newFrom]!.index + 1, now[newTo]!.index + 1);
+    tr.replace(old[from]!.index + 1, old[to]!.index + 1, words);
+  }
+  return tr;
+}
+
 /** Splits the line on Shift+Enter. The browser would insert a line break, which a paragraph here cannot contain. */
 const NewLine = Extension.create({
   name: 'newLine',
@@ -99,8 +117,9 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   }, [editor, disabled]);
   useLayoutEffect(() => {
     if (value === textOf(editor)) return;
+    const tr = replaceWords(editor.state.tr, value);
     // A text from outside is no step of the writer. After a new step, nothing could be redone.
-    editor.chain().setMeta('addToHistory', false).setContent(toDocument(value), { emitUpdate: false }).run();
+    editor.view.dispatch(tr.setMeta('addToHistory', false).setMeta('preventUpdate', true));
     forgetHistory(editor);
   }, [editor, value]);
   usePluginData(editor, searchHighlightKey, searchHighlights, searchFields);
