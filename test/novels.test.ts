@@ -5,7 +5,7 @@ import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { novels, novelViewPositions, sampleNovel, scenes, undoHistory } from '#shared/channels/index';
 import type { Novel } from '#shared/records/novels';
-import type { Act } from '#shared/records/structure';
+import type { Act, Chapter } from '#shared/records/structure';
 import { delayAnswer, delayRequest } from './support/delayed-requests';
 import { startForTest, startProgram } from './support/program';
 import { deferred, eventually } from './support/waiting';
@@ -455,6 +455,25 @@ test('letters typed in a title are kept while its card moves to another act', as
   await page.keyboard.type(' sinks');
   await eventually(async () =>
     expect(await call('chapters.getOne', chapterId)).toMatchObject({ title: 'The ferry sinks' }),
+  );
+});
+
+test('after the undo of a move, letters for the summary on the moved card go into it', async () => {
+  const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
+  const [act] = await call<Act[]>('acts.getOutline', novelId);
+  const { id: fromChapterId, scenes } = act!.chapters![0]!;
+  const sceneId = scenes![0]!.id;
+  const { id: toChapterId } = await call<Chapter>('chapters.create', { actId: act!.id });
+  await call('scenes.move', { sceneId, fromChapterId, toChapterId, fromOrder: [], toOrder: [sceneId] });
+  await go(`/novels/${novelId}/storyboard`);
+  await page.locator(`[data-chapter-id="${toChapterId}"] .summary-text`).click();
+  await pressWithControl('z');
+  await page.keyboard.type('The ferry sinks.');
+  await eventually(async () =>
+    expect(await call('scenes.getOne', sceneId)).toMatchObject({
+      chapterId: fromChapterId,
+      summary: 'The ferry sinks.',
+    }),
   );
 });
 

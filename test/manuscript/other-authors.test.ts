@@ -193,6 +193,29 @@ test('a scene that is moved during typing keeps its text and the caret', async (
   await eventually(async () => expect(await stored(program, two)).toContain('Two more words.'));
 });
 
+test('words for the summary of a scene that others move and delete go into no other text', async () => {
+  const { novelId, sceneIds } = await openNovel(paragraphs('Low tide.'), paragraphs('High tide.'));
+  const [low, high] = sceneIds as [string, string];
+  const { data: acts } = (await call('acts.getOutline', novelId)) as { data: Act[] };
+  const from = acts[0]!.chapters![0]!.id;
+  const { data: to } = (await call('chapters.create', { actId: acts[0]!.id })) as { data: Chapter };
+  await putCaretAfter(page, low, 'Low');
+  await page.locator(`#scene-${high} .summary-text`).click();
+  await page.keyboard.type('Mara sleep.');
+  for (const _ of ' sleep.') await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type(' and');
+  const move = { fromChapterId: from, toChapterId: to.id, fromOrder: [low], toOrder: [high] };
+  await call('scenes.move', { sceneId: high, ...move });
+  await page.waitForSelector(`#chapter-${to.id} .scene-summary .ProseMirror:focus`);
+  await page.keyboard.type(' her dog');
+  const summary = async () => ((await call('scenes.getOne', high)) as { data: Scene }).data.summary;
+  await eventually(async () => expect(await summary()).toBe('Mara and her dog sleep.'));
+  await call('scenes.delete', high);
+  await page.waitForSelector(`#scene-${high}`, { hidden: true });
+  await page.keyboard.type(' all day');
+  expect(await shown(page, low)).toBe('Low tide.');
+});
+
 test('text that another author adds to a scene during a save is merged with the writer’s', async () => {
   const { sceneIds } = await openNovel(paragraphs('Mine.'));
   const scene = sceneIds[0]!;

@@ -19,7 +19,12 @@ export function HeadingTitle({ kind, heading }: HeadingTitleProps) {
   const Heading = headingTag(kind, useManuscript().structureMode);
   const label = usePartName()(kind, positionToNumber(heading.position));
   return (
-    <Heading className={`heading ${kind}-heading`} data-top-entry-type={kind} data-entry-id={heading.id}>
+    <Heading
+      className={`heading ${kind}-heading`}
+      data-top-entry-type={kind}
+      data-entry-id={heading.id}
+      {...{ [`data-${kind}-id`]: heading.id }}
+    >
       <span className="heading-number">{title.value && label}</span>
       {/* Outside of a form, each focus would have the browser look at all other fields of the novel, to fill them in. */}
       <form>

@@ -1,7 +1,16 @@
 import { ignoreSecondClick } from './clicks';
 import { isUsingMouse } from './input';
 import { isKeyAwaited } from './key-queue';
-import { focusFallback, isFocusLost, isText, lastPlace, leaveFloaters } from './last-place';
+import {
+  focusFallback,
+  forgetPlaces,
+  isFocusLost,
+  isText,
+  isWritingIn,
+  lastPlace,
+  leaveFloaters,
+} from './last-place';
+import { followField } from './moved-field';
 
 /** The elements that can take the focus. A select has a hidden input for its value, which is left out. */
 const stops =
@@ -13,19 +22,23 @@ const besideItem = '[data-stop] ~ :not([data-stop])';
 /** Finds the control that gets the focus after a deleted one, unless the writer was elsewhere before. */
 const successors = new WeakMap<EventTarget, () => HTMLElement | undefined>();
 
-// The focused element has disappeared, for whatever reason. The writer goes on where they were before. A field may also
-// disappear because the writer presses a control with the mouse, which is no place for their next letters.
+// The focused element has disappeared, for whatever reason. If it has only moved, the writer goes on in it, or else where
+// they were before. A field may also disappear because the writer presses a control with the mouse, which is no place for
+// their next letters.
 globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
   const isLeft = relatedTarget && (isText(relatedTarget) || !isUsingMouse());
   if (isLeft || !(target instanceof Element)) return;
   const card = target.closest<HTMLElement>('[role=dialog]');
+  const follow = followField(target);
   // The page may be about to focus what comes next.
   queueMicrotask(() => {
-    if (target.checkVisibility() || !isFocusLost() || isKeyAwaited()) return;
+    if (target.checkVisibility() || !isFocusLost() || follow() || isKeyAwaited()) return;
     const successor = successors.get(target)?.();
     if (successor) focusFallback(successor);
     else if (card?.isConnected) focusFallback(placeIn(card, target));
     else if (window.frameElement) leaveFloaters();
+    // Others have deleted the text. The rest of the writer's sentence belongs to no other one.
+    else if (isWritingIn(target)) forgetPlaces();
     else focusFallback(lastPlace());
   });
 });

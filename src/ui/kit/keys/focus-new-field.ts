@@ -28,14 +28,14 @@ const waitCost = () => (isAnswerDue() ? 0.2 : 1);
  * Focuses a field as soon as it appears. Until then the writer's keys wait for it, even if they click elsewhere. Pass the
  * wait if keys are held for the field already. Resolves when the wait is over.
  */
-export function focusFieldWhenReady(selector: string, fieldWait = holdKeys('field')) {
+export function focusFieldWhenReady(selector: string, fieldWait = holdKeys('field'), enter = enterField) {
   // Keys wait on this page only, not in a chat of the floaters.
   if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur();
   fieldWait.hasArrived = () => Boolean(document.activeElement?.matches(selector));
   return new Promise<void>((resolve) => {
     const lookSoon = (timeLeft: number) =>
       requestAnimationFrame(() => {
-        if (fieldWait.isOver || enterWhenThere(selector, fieldWait, timeLeft <= 0)) resolve();
+        if (fieldWait.isOver || enterWhenThere(selector, fieldWait, enter, timeLeft <= 0)) resolve();
         else lookSoon(timeLeft - waitCost());
       });
     lookSoon(longestWait);
@@ -43,7 +43,7 @@ export function focusFieldWhenReady(selector: string, fieldWait = holdKeys('fiel
 }
 
 /** Focuses the field if it can be used. Returns true when the wait is over. */
-function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean): boolean {
+function enterWhenThere(selector: string, fieldWait: Wait, enter: typeof enterField, isLastLook: boolean) {
   const field = document.querySelector<HTMLElement>(selector);
   // A menu or dialog is open above the field. The writer cannot type there yet.
   if (field?.closest('[aria-hidden="true"]')) return false;
@@ -55,10 +55,9 @@ function enterWhenThere(selector: string, fieldWait: Wait, isLastLook: boolean):
   if (!field && !isLastLook) return false;
   if (!field) dropKeysFor(fieldWait);
   // The writer has clicked into another text meanwhile, and stays there.
-  else if (!isAwaited(fieldWait) && isWriting())
-    typeKeysIn({ field, enter: () => enterField(field) }, fieldWait);
+  else if (!isAwaited(fieldWait) && isWriting()) typeKeysIn({ field, enter: () => enter(field) }, fieldWait);
   else {
-    enterField(field);
+    enter(field);
     field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
   fieldWait.end();

@@ -35,12 +35,19 @@ const remember = (place: HTMLElement) => {
 
 /** Whether the last key was Tab. What the writer passes on their way is no place to return to. */
 let isPassing = false;
+/** The target of the last press or key, unless that key may have closed its text. */
+let writtenIn: Node | null = null;
+/** Whether the writer is busy in a text. If it disappears now, others have deleted it. */
+export const isWritingIn = (text: Element) => isText(text) && text.contains(writtenIn);
 function noteInput(event: Event) {
   const target = event.target as HTMLElement;
   if (fallback?.contains(target)) fallback = null;
-  const { key } = event as Partial<KeyboardEvent>;
+  const { key, ctrlKey, metaKey } = event as Partial<KeyboardEvent>;
   if (key === 'Shift') return;
   isPassing = key === 'Tab';
+  // In a text with several lines, Enter only begins the next line.
+  const mayClose = key === 'Escape' || (key === 'Enter' && target instanceof HTMLInputElement);
+  writtenIn = mayClose || ctrlKey || metaKey ? null : target;
   // A press of the mouse leaves the writer in their text.
   const place = key ? target : document.activeElement;
   if (!isPassing && (key || isText(place))) remember(place as HTMLElement);

@@ -8,6 +8,8 @@ interface PageChange {
   laterKeys?: Wait;
 }
 let change: PageChange | undefined;
+/** Whether the writer is leaving the page. */
+export const isPageChanging = () => change !== undefined;
 
 /**
  * Call it when the writer goes to another page. Later keys wait for that page. Resolves when all earlier keys have been

@@ -29,16 +29,6 @@ export function undoesItself(element: Element | null): boolean {
   return isTyped || element.closest(editable) !== null;
 }
 
-function focusedSceneId(focused: Element | null): string | null {
-  return focused?.closest('[data-scene-id]')?.getAttribute('data-scene-id') || null;
-}
-
-function focusedHeadingId(focused: Element | null, kind: 'chapter' | 'act'): string | null {
-  const named = focused?.closest(`[data-${kind}-id]`);
-  if (named) return named.getAttribute(`data-${kind}-id`);
-  return focused?.closest(`[data-top-entry-type="${kind}"]`)?.getAttribute('data-entry-id') ?? null;
-}
-
 export function isInFocus({ entityType, entityId }: ChangedThing, focused: Element | null): boolean {
   switch (entityType) {
     case 'note':
@@ -46,10 +36,11 @@ export function isInFocus({ entityType, entityId }: ChangedThing, focused: Eleme
       // An open card counts, wherever the focus is.
       return document.querySelector(`#note-name-${entityId}, [data-lore-entry="${entityId}"]`) !== null;
     case 'scene':
-      return entityId === focusedSceneId(focused);
     case 'chapter':
-    case 'act':
-      return entityId === focusedHeadingId(focused, entityType);
+    case 'act': {
+      const id = `data-${entityType}-id`;
+      return focused?.closest(`[${id}]`)?.getAttribute(id) === entityId;
+    }
     case 'label':
     case 'labels':
       return Boolean(focused?.closest('[data-testid="label-manager-card"], [data-undo-scope="labels"]'));

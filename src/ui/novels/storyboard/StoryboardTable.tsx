@@ -7,7 +7,6 @@ import { chaptersOf, type NovelStructure, scenesOf } from '../../novel/novel-str
 import { RenderQueueContext } from '../../novel/render-queue';
 import { AddCardButton } from './AddCardButton';
 import { EdgeScrolledList } from './EdgeScrolledList';
-import { useFocusOfMovedCard } from './focus-of-moved-card';
 import { StoryboardActCard } from './StoryboardActCard';
 import { StoryboardChapterCard } from './StoryboardChapterCard';
 import { StoryboardSceneCard } from './StoryboardSceneCard';
@@ -25,12 +24,11 @@ interface StoryboardTableProps {
 export function StoryboardTable({ novel, sceneLayout, chapterLayout }: StoryboardTableProps) {
   const table = useStoryboard(novel);
   const queue = useContext(RenderQueueContext);
-  const focusHandlers = useFocusOfMovedCard(table.acts);
   // The visible cards are complete before the browser paints.
   useLayoutEffect(queue.runInView);
   return (
     <StoryboardProvider value={table.cardActions}>
-      <Box sx={storyboardSx} {...focusHandlers}>
+      <Box sx={storyboardSx}>
         {novel.structureMode === 'scenes_only' ? (
           <SceneCards table={table} layout={sceneLayout} novelTitle={novel.title} />
         ) : novel.structureMode === 'chapters_scenes' ? (

@@ -1,0 +1,38 @@
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core';
+import { focusFieldWhenReady } from './focus-new-field';
+import { isPageChanging } from './page-change';
+import { focusText } from './text-caret';
+
+/** The summary of a scene, and the title or subtitle of any part. The text of a scene keeps its caret itself. */
+const fields = ['.scene-summary [role=textbox]', ':is(input, textarea)[data-undo-scope]'];
+
+/** The editor with the focus. It leaves its element before that leaves the page. */
+let editor: Editor | undefined;
+globalThis.window?.addEventListener('focusin', ({ target }) => {
+  ({ editor } = target as TiptapEditorHTMLElement);
+});
+
+/**
+ * An act, chapter or scene that moves to another list is drawn anew there. Call this when an element loses the focus. The
+ * returned function leads the writer back to their caret in the same field, or from a button of a card to its handle. It
+ * returns false if the part has not moved.
+ */
+export function followField(element: Element): () => boolean {
+  const kind = ['scene', 'chapter', 'act'].find((name) => element.closest(`[data-${name}-id]`));
+  const part = element.closest(`[data-${kind}-id]`);
+  if (!part || isPageChanging()) return () => false;
+  const field = fields.find((selector) => element.matches(selector));
+  const samePart = `[data-${kind}-id="${part.getAttribute(`data-${kind}-id`)}"]${field ? '' : ' > header'}`;
+  const { selectionStart, selectionEnd } = element as HTMLInputElement;
+  const position = editor?.state.selection.head;
+  const enter = (moved: TiptapEditorHTMLElement & Partial<HTMLInputElement>) => {
+    if (moved.editor) return focusText(moved.editor, position);
+    moved.focus({ preventScroll: true });
+    moved.setSelectionRange?.(selectionStart, selectionEnd);
+  };
+  return () => {
+    if (part.isConnected || !document.querySelector(samePart)) return false;
+    focusFieldWhenReady(`${samePart} ${field ?? `.${kind}-drag-handle`}`, undefined, enter);
+    return true;
+  };
+}
