@@ -1,5 +1,6 @@
 import type { KeyInput } from 'puppeteer-core';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { Scene } from '#shared/records/structure';
 import { setLabels } from '../manuscript/novel';
 import { untilCalm } from '../support/inspect-page';
 import {
@@ -307,4 +308,37 @@ test('redo leaves a passage alone that a chat has corrected since its new text w
   await untilCalm(page);
   // "Discard" would lead back to the text without the correction.
   expect(await shown(scene)).toBe('It was late. Uno. Two. Three.');
+});
+
+test('after the writer has gone from their text to a chat, undo first takes back what that has changed since', async () => {
+  onTestFinished(() => void Object.assign(models.setting, quickly));
+  const scene = await open(paragraph('It was late.', 'a'));
+  await typeBehind(scene, 'late.', ' One. Two.');
+  const writing = { name: 'update_scene', arguments: { id: scene, summary: 'Rain.' } };
+  models.setting.play = ({ tools, messages }) =>
+    tools.length && messages.at(-1)!.role !== 'tool' ? { calls: [writing] } : { text: 'Done.' };
+  await page.locator('aside [role=tab][aria-label="Chat"]').click();
+  await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
+  await page.keyboard.type('What happens?');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=feed] ::-p-text(Done.)');
+  const state = async () => {
+    const { summary } = await call<Scene>('scenes.getOne', scene);
+    return [(await shown(scene)).trim(), summary];
+  };
+  const states = [
+    ['It was late. One. Two.', 'Rain.'],
+    ['It was late. One. Two.', null],
+    ['It was late. One.', null],
+    ['It was late.', null],
+  ];
+  await expect.poll(state, patience).toEqual(states[0]);
+  for (const [button, order] of [
+    ['Undo', states.slice(1)],
+    ['Redo', states.slice(0, -1).toReversed()],
+  ] as const)
+    for (const expected of order) {
+      await page.locator(`[aria-label="${button}"]`).click();
+      await expect.poll(state, patience).toEqual(expected);
+    }
 });

@@ -157,8 +157,8 @@ export class TextSteps {
   /** Whether the newest step of a text comes next for certain, without asking the program. */
   isNext(direction: UndoDirection): boolean {
     const step = this.newest(direction);
-    // A chat may have changed the story since a model's text came.
-    if (!step || (step.text && direction === 'undo')) return false;
+    // A chat may have changed the story since.
+    if (!step || (direction === 'undo' && !this.isOwnTurn(step))) return false;
     return step.request >= this.lastChange[direction] && this.isInSight(direction);
   }
 
@@ -177,10 +177,17 @@ export class TextSteps {
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
     const step = this.newest(direction);
     if (!step) return others;
-    // The changes of a chat have no request. Typed words are undone before them, and a model's text if it is newer.
+    // The changes of a chat have no request.
     return others.filter(({ request, createdAt }) =>
-      request === undefined && step.text ? Date.parse(createdAt) > step.time : (request ?? 0) > step.request,
+      request === undefined && !this.isOwnTurn(step)
+        ? Date.parse(createdAt) > step.time
+        : (request ?? 0) > step.request,
     );
+  }
+
+  /** Whether the writer is in the text of a typed step. There it is undone before what a chat has changed since. */
+  private isOwnTurn({ text, editor }: TextStep): boolean {
+    return !text && containsFocus(editor);
   }
 
   /** Whether a model's text waits in the text that an entry has changed, and the newest step of all is in that text. */
@@ -252,8 +259,12 @@ export class TextSteps {
       const direction = depth < knownDepth ? 'undo' : 'redo';
       return this.moveStep(direction, this.steps[direction].findLast(isHere));
     }
-    // The letter belongs to the last step.
-    if (depth === knownDepth) return;
+    if (depth === knownDepth) {
+      // The letter belongs to the last step.
+      const own = steps.findLast(isHere);
+      if (own) own.time = Date.now();
+      return;
+    }
     // An editor that has too many steps drops the oldest ones.
     const droppedCount = knownDepth + 1 - depth;
     for (let count = 0; count < droppedCount; count += 1) steps.splice(steps.findIndex(isHere), 1);
