@@ -534,6 +534,22 @@ test('a copied chat is listed before the program has answered', async () => {
   await openManuscript();
 });
 
+test('a chat that was deleted from the list is not chosen when the writer opens the sidebar’s chats', async () => {
+  for (const title of ['Ebb', 'Mist'])
+    await program.call('chat.createConversation', { novelId: 'novel', title });
+  const chosen = (title: string) => page.waitForSelector(`aside [role=combobox]::-p-text(${title})`);
+  await page.locator('aside [aria-label="Create new chat"]').wait();
+  await openChat((await chats())[0]!);
+  await chosen('Mist');
+  await clickTab('Lore Book');
+  await page.locator('#main-content [aria-label="Delete chat Mist"]').click();
+  await page.locator('[role=dialog] button::-p-text(Delete chat)').click();
+  await page.waitForSelector('#main-content [aria-label="Delete chat Mist"]', { hidden: true });
+  await clickTab('Chat');
+  await chosen('Ebb');
+  await openManuscript();
+});
+
 test('after a chat is deleted by keyboard, the next one in the list has the focus', async () => {
   for (const title of ['Tide', 'Fog'])
     await program.call('chat.createConversation', { novelId: 'novel', title });
