@@ -684,6 +684,12 @@ test('the names of languages are unique, and Escape removes a new one', async ()
   await chooseDutch();
   await eventually(() => isSaved('Klingon'));
   expect(await names()).toEqual([...before, 'Untitled language', 'Klingon']);
+  await page.locator('input[value=Klingon]').click({ count: 3 });
+  await page.keyboard.type('Latv');
+  await page.keyboard.press('ArrowDown');
+  await eventually(() => isSaved('Latv'));
+  await page.keyboard.press('Enter');
+  await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Latvian']));
 });
 
 test('the list shows the ten newest novels, and a search finds the others', async () => {

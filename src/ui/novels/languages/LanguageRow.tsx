@@ -101,6 +101,8 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       freeSolo
       disableClearable
       openOnFocus
+      // Saving the typed letters must not take the mark from a suggestion, as the library does otherwise.
+      disableCloseOnSelect
       open={isOpen}
       onOpen={() => setOpen(true)}
       onClose={() => setOpen(false)}
@@ -115,6 +117,7 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       }}
       onChange={(_, choice, reason) => {
         if (reason !== 'clear') choose(typeof choice === 'string' ? choice : choice.name);
+        setOpen(false);
       }}
       filterOptions={(options, state) => {
         const matching = filterByName(options, state);
