@@ -114,4 +114,4 @@ function findReplies(tree: BranchTree, question: ChatMessage): ChatMessage[] {
 const BROKEN_OFF = 'Your reply broke off here. Unless I now ask for something else, go on from there.';
 const ANOTHER_ANSWER = 'You have answered this before, and I would like another answer.';
 const ALREADY_CALLED =
-  'You had already made these calls, whose texts are left out here. Do not repeat them, because their changes have stayed:';
+  'You had already made these calls, whose texts are left out here. Do not repeat them, unless I have removed what they changed:';
