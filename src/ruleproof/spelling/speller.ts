@@ -7,7 +7,7 @@ import { vocabularyOf } from './vocabulary';
 
 const MAX_CACHED_SUGGESTIONS = 5000;
 
-/** Frequent words, which come first among equally similar suggestions. */
+/** Frequent words, and some that are often misspelt. They come first among equally similar suggestions. */
 const common = new Set(
   `a about after again all also always an and another any are around as ask at away back be because been before being
   between both but by came can come could day did do does don't down even every eyes face felt find first for from get

@@ -43,7 +43,11 @@ interface EarlierVersion {
 
 /**
  * The way leaves some blocks and then enters those beside it, except for the innermost ones. These are counted, because the
- * writer may put a section around all of them.
+ * writer may put a section around all of them. Three texts of a model, and the ways from their words:
+ *
+ *     p("One ", text, " three.")              leave and enter nothing
+ *     p("One "), heading(text), p(" three.")  leave the heading, and enter the halves of the paragraph beside it
+ *     p("One."), p(text), p("Two.")           leave its paragraph, and enter nothing
  */
 type Way = { left: number; notEntered: number };
 

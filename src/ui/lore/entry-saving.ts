@@ -27,7 +27,7 @@ export type EntryChange = Omit<LoreEntryPatch, 'fields' | keyof TextSave>;
 interface Draft {
   /** The entry, with the extra fields that lists show. */
   entry: LoreEntry & Pick<LoreEntryOutline, 'shownDetails'>;
-  /** Everything else on the page is saved after a creation has begun and before it is sent. */
+  /** `begun` while all other fields on the page save first, and `sent` from the request for the new entry on. */
   creation?: 'begun' | 'sent';
 }
 
@@ -107,7 +107,7 @@ export function useEntrySaving(id: string, saved: (save: Promise<LoreEntry>) => 
       ): Promise<LoreEntry> {
         const draft = drafts.get(id);
         if (draft && !draft.creation) return create(draft, change, options);
-        // The other fields of the new entry must come after its creation, which is sent at once.
+        // This field is one of those that save first. It goes on when the request for its entry was sent, which is at once.
         if (draft?.creation === 'begun') await undefined;
         const { hasOwnSteps, ...textSave } = options;
         const show = withFields<LoreEntry>(id, shownIn(change));

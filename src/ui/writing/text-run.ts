@@ -120,6 +120,14 @@ const MAX_CHARACTERS_AT_ONCE = 5000;
  * Each retry adds a version at the same place, which is a run too. The version before it stays in the text until the first
  * words of the new one arrive, and returns if that one ends without words, or if the writer leaves before it is whole. Only a
  * version that is whole, or that the writer has stopped or accepted, replaces the earlier ones for good.
+ *
+ * What some of its methods end:
+ *
+ *     endGeneration   the model; its words stay and wait
+ *     stopAndSave     the same, and the last words of a text that the writer has accepted are accepted too
+ *     remove          this version, whose words go; the one before it is there again
+ *     discard         all versions, whose words go; the passage that they had replaced is there again
+ *     keep            all versions; the words of this one are the writer's
  */
 export class TextRun implements WaitingText {
   readonly callId: string = crypto.randomUUID();

@@ -96,7 +96,7 @@ export async function isEdited(sceneId: string, steps: UndoHistoryEntry[]): Prom
   const contentSteps = steps.filter(({ actionType }) => actionType === 'scene.content.revision');
   const [contentStep] = contentSteps;
   if (!contentStep) return false;
-  // Their words in the text stand between its steps. An undo of the last one would only remove the end of it.
+  // The writer's own words have divided the text into several steps. An undo of the last one would only remove its end.
   if (contentSteps.length > 1) return true;
   const [{ data: scene }, { data: revision }] = await Promise.all([
     bridge.scenes.getOne(sceneId),
