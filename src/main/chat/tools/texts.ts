@@ -65,8 +65,9 @@ export function refuseMixedEmptying(stored: object, changes: Record<string, unkn
 }
 
 function isEmpty(value: unknown): boolean {
-  if (typeof value === 'string') return !value.trim();
-  if (Array.isArray(value)) return !value.length;
+  // The descriptions of lore entries are stored as JSON.
   const document = parseEditorDocument(value);
-  return document ? !proseForAi(document) : value === null || value === undefined;
+  if (document) return !proseForAi(document);
+  if (typeof value === 'string') return !value.trim();
+  return Array.isArray(value) ? !value.length : value === null || value === undefined;
 }

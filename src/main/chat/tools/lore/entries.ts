@@ -126,7 +126,9 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
-  refuseMixedEmptying(entry, patch);
+  // A list or a detail that the model names to remove it is not emptied by mistake.
+  const replaced = { aliases: aliases?.set, tags: tags?.set, fields: set.length ? set : undefined };
+  refuseMixedEmptying(entry, { ...patch, ...replaced });
   call.loreEntries.update(id, patch, call.options);
   call.afterwards(call.loreEntries.whenMentionsUpdated);
 }

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { beforeEach, expect, test } from 'vitest';
 import { openChatTools } from '../../../../../test/support/chat-tools';
 import { paragraph } from '../../../../../test/support/small-novel';
+import { richTextToPlainText } from '../../../../shared/documents/index';
 import type { LoreFieldInput } from '../../../../shared/records/lore';
 import { novelsTable, seriesTable } from '../../../storage/schema';
 
@@ -145,14 +146,25 @@ test('a misnamed parameter empties no detail and no list', async () => {
 });
 
 test('empty values for parameters that a model does not use remove nothing', async () => {
-  const id = addEntry('Ann', { type: 'character', description: description(words('Rows.')), aliases: ['A'] });
+  const id = addEntry('Ann', {
+    type: 'character',
+    description: description(words('Rows.')),
+    aliases: ['Anna'],
+  });
   const before = tools.stored();
-  const patch = { name: 'Anna', description: '', type: null };
-  for (const change of [{ patch }, { patch: { name: 'Anna' }, aliases: { set: [] } }])
+  for (const change of [
+    { patch: { name: 'Anna', description: null } },
+    { patch: { name: 'Anna', description: '' } },
+    { patch: { name: 'Anna', type: null } },
+    { patch: { name: 'Anna' }, aliases: { set: [] } },
+  ])
     await expect(tools.call('update_lore_entry', { id, ...change })).rejects.toThrow('would also empty: ');
   expect(tools.stored()).toEqual(before);
-  await tools.call('update_lore_entry', { id, patch: { description: null }, aliases: { set: [] } });
-  expect(entry(id)).toMatchObject({ name: 'Ann', aliases: [] });
+  await tools.call('update_lore_entry', { id, patch: { name: 'Anna' }, aliases: { remove: ['Anna'] } });
+  await tools.call('update_lore_entry', { id, patch: { description: '' }, aliases: { set: [] } });
+  const { description: emptied, ...others } = entry(id)!;
+  expect(richTextToPlainText(emptied)).toBe('');
+  expect(others).toMatchObject({ name: 'Anna', aliases: [] });
 });
 
 test('an update keeps the sections and details that are hidden from the model', async () => {
