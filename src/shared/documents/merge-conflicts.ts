@@ -93,8 +93,9 @@ function withBlocksApart(edit: Edit): Edit | Edit[] {
 
 /** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
 function areOneWord(first: Edit, next: Edit): boolean {
-  // The writer may be typing right before another sentence or paragraph.
-  const isSentenceNext = next.removed[0]?.path || /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
+  // The writer may be typing right before another sentence or paragraph. A break that is gone alone has joined two paragraphs.
+  const isParagraphNext = next.removed.length > 1 && next.removed[0]!.path;
+  const isSentenceNext = isParagraphNext || /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
   if (first.to !== next.from || isSentenceNext) return false;
   const end = first.written.findIndex(({ path }) => path);
   const [before, behind] = [textIn(first.written.slice(0, end < 0 ? undefined : end)), textIn(next.written)];

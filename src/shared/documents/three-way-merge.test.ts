@@ -642,6 +642,14 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     '<p a>Ann ran home. She took the boat. Bo came.</p>',
   ],
   [
+    'the end of a paragraph that the other author has joined to the next one',
+    '<p a>— Хто там? </p><p b>Пес гавкав.</p>',
+    '<p a>— Хто там? — спитала вона.</p><p b>Пес гавкав.</p>',
+    '<p a>— Хто там? Пес гавкав.</p>',
+    '<p a>— Хто там? — спитала вона.</p><p b>Пес гавкав.</p>',
+    false,
+  ],
+  [
     'speech that the other author has removed before the writer said whose it is',
     '<p a>It rained. “Is it far?</p>',
     '<p a>It rained. “Is it far?” she asked.</p>',
