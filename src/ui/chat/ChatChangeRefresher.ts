@@ -32,7 +32,9 @@ export function ChatChangeRefresher() {
         client.setQueryData(chatQueries.detached, detachedConversationIds);
         // An answer that is still on its way may be older, and would lock the chat of a closed window.
         readAgain(client, { queryKey: chatQueries.detached });
-        // The program also sends this event when a chat is deleted, so the lists must be loaded again.
+        // The program also sends this event when a chat is deleted, so the lists must be loaded again. A sidebar that opens later
+        // must not choose the deleted chat from its old list.
+        client.removeQueries({ queryKey: chatQueries.conversations(), type: 'inactive' });
         readAgain(client, { queryKey: [CHATS_QUERY_KEY] });
       }),
     ];

@@ -19,7 +19,8 @@ import { useAttempt } from './notify-failures';
 export const CHATS_QUERY_KEY = 'chats';
 
 export const chatQueries = {
-  conversations: (novelId: string | null) => [CHATS_QUERY_KEY, 'ofNovel', novelId],
+  /** Without a novel, the key stands for the chats of every novel. */
+  conversations: (...novelId: (string | null)[]) => [CHATS_QUERY_KEY, 'ofNovel', ...novelId],
   summaries: [CHATS_QUERY_KEY, 'summaries'],
   conversation: (id: string | null) => [CHATS_QUERY_KEY, 'one', id],
   /** Without a branch, the key stands for all branches of the chat. */

@@ -18,7 +18,7 @@ import type { ChatSidebarProps } from './ChatSidebar';
 export function useChatPanel(props: ChatSidebarProps) {
   const { activeConversationId, onSelectConversation } = props;
   const novelId = useOpenNovelId();
-  const { data: conversations, isLoading, isFetching, error } = useConversations(novelId);
+  const { data: conversations, isLoading, error } = useConversations(novelId);
   useLoadWarning(error);
   const detachedIds = useDetachedChats();
   const openWindow = useOpenWindow();
@@ -39,8 +39,7 @@ export function useChatPanel(props: ChatSidebarProps) {
   useReportShownChats(shownChats.map(({ id }) => id));
 
   const isElsewhere = activeConversationId !== null && detachedIds.includes(activeConversationId);
-  // Chats that were deleted elsewhere may still be in the list until it is read again.
-  const needsChoice = available && !isFetching && !isNew && (!activeConversationId || isElsewhere);
+  const needsChoice = available && !isNew && (!activeConversationId || isElsewhere);
   const nextId = (needsChoice && nextOf(available)?.id) || null;
   useEffect(() => {
     if (needsChoice) onSelectConversation(nextId);
