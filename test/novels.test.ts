@@ -690,6 +690,10 @@ test('the names of languages are unique, and Escape removes a new one', async ()
   await eventually(() => isSaved('Latv'));
   await page.keyboard.press('Enter');
   await eventually(async () => expect(await names()).toEqual([...before, 'Untitled language', 'Latvian']));
+  // The present name is a suggestion too.
+  await page.keyboard.press('ArrowDown');
+  await page.locator('[role=option]::-p-text(Latvian)').click();
+  await page.waitForSelector('[role=listbox]', { hidden: true });
 });
 
 test('the list shows the ten newest novels, and a search finds the others', async () => {

@@ -103,6 +103,7 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       openOnFocus
       // Saving the typed letters must not take the mark from a suggestion, as the library does otherwise.
       disableCloseOnSelect
+      slotProps={{ listbox: { onClick: () => setOpen(false) } }}
       open={isOpen}
       onOpen={() => setOpen(true)}
       onClose={() => setOpen(false)}
@@ -117,7 +118,6 @@ function NameField({ name, isNew, isValidName, onCancel }: NameFieldProps) {
       }}
       onChange={(_, choice, reason) => {
         if (reason !== 'clear') choose(typeof choice === 'string' ? choice : choice.name);
-        setOpen(false);
       }}
       filterOptions={(options, state) => {
         const matching = filterByName(options, state);
