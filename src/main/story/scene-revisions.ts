@@ -76,7 +76,8 @@ export class SceneRevisionsModel extends RecordModel<
       perPage: 50,
       maxPerPage: 200,
     });
-    services.undoLog.beforeRecord = () => this.storeTyped();
+    // The sentence that is being typed stays one step, although a model writes beside it. Only a deletion of its scene ends it.
+    services.undoLog.beforeRecord = (isByChat) => this.storeTyped({ onlyDeleted: isByChat });
   }
 
   getMany(ids: string[]): SceneRevision[] {
@@ -198,13 +199,19 @@ export class SceneRevisionsModel extends RecordModel<
     this.typedTexts.add(sceneId);
   }
 
-  storeTyped(): { success: true } {
+  storeTyped({ onlyDeleted = false } = {}): { success: true } {
     for (const sceneId of this.typedTexts) {
+      if (onlyDeleted && this.isActive(sceneId)) continue;
       // The scene may have been deleted since, together with its novel.
       if (readSceneJson(this.db, sceneId) === undefined) this.typedTexts.delete(sceneId);
       else this.create({ sceneId, content: this.getCurrentText(sceneId) });
     }
     return { success: true };
+  }
+
+  private isActive(sceneId: string): boolean {
+    const { id, state } = scenesTable;
+    return this.db.select({ state }).from(scenesTable).where(eq(id, sceneId)).get()?.state === 'active';
   }
 
   /**

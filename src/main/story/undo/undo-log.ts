@@ -64,8 +64,8 @@ export interface UndoRecordOptions {
 export class UndoHistoryModel extends UndoList {
   /** The database rows that each entry has changed. */
   readonly rows: StepRows;
-  /** Called before a change of the writer or any deletion is recorded, so that the text typed until then precedes it in the history. */
-  beforeRecord = () => {};
+  /** Called before a change is recorded, so that the text typed until then precedes it in the history. */
+  beforeRecord = (_isByChat: boolean) => {};
   /** The time of the last undo or redo. */
   private restoredAt = '';
   private readonly queries;
@@ -77,9 +77,7 @@ export class UndoHistoryModel extends UndoList {
   }
 
   record(draft: UndoDraft, options: UndoRecordOptions = {}): UndoHistoryEntry {
-    // The sentence that is being typed stays one step, although a model writes beside it. A deletion ends it.
-    const isBeside = draft.source === 'chat_tool' && !draft.actionType.endsWith('.delete');
-    if (!isBeside && !draft.isLate) this.beforeRecord();
+    if (!draft.isLate) this.beforeRecord(draft.source === 'chat_tool');
     const now = new Date();
     const createdAt = this.nextDate(draft);
     const hasEndedRedo = options.invalidateRedo !== false && this.invalidateRedo(draft, createdAt);

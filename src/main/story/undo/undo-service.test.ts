@@ -620,17 +620,22 @@ test('a reply is undone and redone below a later one that has written the same s
   expect(rows()).toEqual(end);
 });
 
-test('what was typed in a scene that a reply deletes comes back with it', async () => {
-  const { updatedAt } = story.scenes.getOne('dawn')!;
-  story.scenes.update('dawn', {
-    content: paragraph('Ann rowed out at five.'),
-    edit: { knownDate: updatedAt },
-  });
+test('a reply that deletes something ends the sentence that is being typed only if it stands there', async () => {
+  const reply = { undoGroupId: 'chat_message:1', source: 'chat_tool' } as const;
+  const type = (text: string) => {
+    const { updatedAt } = story.scenes.getOne('dawn')!;
+    story.scenes.update('dawn', { content: paragraph(text), edit: { knownDate: updatedAt } });
+  };
+  const { id } = story.notes.create({ novelId: 'novel', name: 'Boats' }, { skipUndo: true });
+  type('Ann rowed');
+  story.notes.remove(id, reply);
+  expect(story.undoHistory.list()).toHaveLength(1);
+  type('Ann rowed out at five.');
   const before = rows();
-  story.scenes.remove('dawn', { undoGroupId: 'chat_message:1', source: 'chat_tool' });
+  story.scenes.remove('dawn', reply);
   story.sceneRevisions.storeTyped();
   await story.undoHistory.undo();
-  expect(rows()).toEqual(before);
+  expect(rows()).toEqual({ ...before, notes: expect.anything() });
 });
 
 test('the second try of a reply can be redone, although it has replaced the first', async () => {
