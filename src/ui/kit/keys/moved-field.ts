@@ -3,8 +3,13 @@ import { focusFieldWhenReady } from './focus-new-field';
 import { isPageChanging } from './page-change';
 import { focusText } from './text-caret';
 
-/** The summary of a scene, and the title or subtitle of any part. The text of a scene keeps its caret itself. */
-const fields = ['.scene-summary [role=textbox]', ':is(input, textarea)[data-undo-scope]'];
+/** The summary of a scene, which becomes a field only when the writer enters it. The text of a scene keeps its caret itself. */
+const summary = '.scene-summary [role=textbox]';
+/** The last part that has disappeared under the writer and was not drawn elsewhere. */
+let followLost = () => false;
+
+/** Leads the writer back to the part that an undo has taken from under them, if a redo has restored it. */
+export const returnToRestored = () => followLost();
 
 /** The editor with the focus. It leaves its element before that leaves the page. */
 let editor: Editor | undefined;
@@ -21,8 +26,10 @@ export function followField(element: Element): () => boolean {
   const kind = ['scene', 'chapter', 'act'].find((name) => element.closest(`[data-${name}-id]`));
   const part = element.closest(`[data-${kind}-id]`);
   if (!part || isPageChanging()) return () => false;
-  const field = fields.find((selector) => element.matches(selector));
+  const title = `:is(input, textarea)[data-undo-scope="${kind}"]`;
+  const field = [summary, title].find((selector) => element.matches(selector));
   const samePart = `[data-${kind}-id="${part.getAttribute(`data-${kind}-id`)}"]${field ? '' : ' > header'}`;
+  const place = `${samePart} ${field ?? `.${kind}-drag-handle`}`;
   const { selectionStart, selectionEnd } = element as HTMLInputElement;
   const position = editor?.state.selection.head;
   const enter = (moved: TiptapEditorHTMLElement & Partial<HTMLInputElement>) => {
@@ -30,9 +37,12 @@ export function followField(element: Element): () => boolean {
     moved.focus({ preventScroll: true });
     moved.setSelectionRange?.(selectionStart, selectionEnd);
   };
-  return () => {
-    if (part.isConnected || !document.querySelector(samePart)) return false;
-    focusFieldWhenReady(`${samePart} ${field ?? `.${kind}-drag-handle`}`, undefined, enter);
+  const follow = () => {
+    if (part.isConnected) return false;
+    followLost = follow;
+    if (!document.querySelector(field === title ? place : samePart)) return false;
+    focusFieldWhenReady(place, undefined, enter);
     return true;
   };
+  return follow;
 }

@@ -18,6 +18,7 @@ import { selectDefaultName } from '../keys/focus-new-field';
 import { forgetCaretAtPress } from '../keys/keep-focus';
 import { afterKeys, isComposing } from '../keys/key-queue';
 import { isText, returnToPlace } from '../keys/last-place';
+import { returnToRestored } from '../keys/moved-field';
 import { readStoryAgain } from '../records/refreshers';
 import type { SavingRegister } from '../saving/saving-register';
 import { announce } from '../window-events';
@@ -324,7 +325,10 @@ export class UndoRedo {
     if (changed.length) forgetCaretAtPress();
     // The step may have put back a default name, which the next letter replaces.
     selectDefaultName(document.activeElement);
-    if (/\.(create|delete)$/.test(entry?.actionType ?? '')) returnToPlace();
+    if (/\.(create|delete)$/.test(entry?.actionType ?? '')) {
+      returnToPlace();
+      if (document.activeElement === document.body) returnToRestored();
+    }
     if (entry && !entries.some((thing) => isInFocus(thing, null))) announce('tamberlyn:undoneOnPage');
     announce('tamberlyn:novelStructureChanged');
     return entry;
