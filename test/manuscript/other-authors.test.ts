@@ -11,6 +11,7 @@ import {
   openNovel,
   page,
   paragraphs,
+  pressWithControl,
   program,
   putCaretAfter,
   shown,
@@ -56,7 +57,7 @@ test('a summary that others change keeps their words, and the writer in it goes 
   const summary = () => page.$eval(`#scene-${scene} .scene-summary`, (field) => field.textContent);
   const change = (text: string) => call('scenes.update', scene, { summary: text });
   const becomes = async (text: string) => {
-    await eventually(async () => expect(await summary()).toBe(text));
+    await eventually(async () => expect(await summary()).toBe(text.replace('\n', '')));
     await eventually(async () =>
       expect(await call('scenes.getOne', scene)).toMatchObject({ data: { summary: text } }),
     );
@@ -74,6 +75,12 @@ test('a summary that others change keeps their words, and the writer in it goes 
   // This change is stored before the writer's word.
   await change('Twelve red boats wait here. Ann sleeps.');
   await becomes('Twelve red boats wait here now. Ann sleeps.');
+  await pressWithControl(page, 'End');
+  await page.keyboard.type(' Bo wai');
+  await change('Twelve red boats wait here now. Ann sleeps.\nBea sings.');
+  await becomes('Twelve red boats wait here now. Ann sleeps. Bo wai\nBea sings.');
+  await page.keyboard.type('ts.');
+  await becomes('Twelve red boats wait here now. Ann sleeps. Bo waits.\nBea sings.');
 });
 
 test('the question before a deletion names the scene, and the other scenes stay visible', async () => {
