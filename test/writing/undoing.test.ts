@@ -56,6 +56,21 @@ async function writeBelowBeat(scene: string) {
   await page.waitForSelector(`${textIn(scene)} ::-p-text(Prose.)`);
 }
 
+/** Asks a question in a new chat, and waits for the whole reply. */
+async function askChat(novelId?: string) {
+  const { conversation, branch } = await call<Record<'conversation' | 'branch', { id: string }>>(
+    'chat.createConversation',
+    { novelId },
+  );
+  const question = { conversationId: conversation.id, branchId: branch.id, text: 'Is it late?' };
+  await page.evaluate((request) => {
+    const { chat } = window as unknown as { chat: { sendMessage: (...args: object[]) => void } };
+    return new Promise((onComplete, onError) => {
+      chat.sendMessage(request, { onData() {}, onComplete, onError });
+    });
+  }, question);
+}
+
 /** Asks a chat, whose model changes a word with its tools. */
 async function letChatCorrect(scene: string, word: string, corrected: string) {
   const { play } = models.setting;
@@ -68,18 +83,7 @@ async function letChatCorrect(scene: string, word: string, corrected: string) {
     const contentText = JSON.parse(results[0]!.content).scenes[0].manuscript.replace(word, corrected);
     return { calls: [{ name: 'update_scene', arguments: { id: scene, contentText } }] };
   };
-  const novelId = await openNovelId();
-  const { conversation, branch } = await call<Record<'conversation' | 'branch', { id: string }>>(
-    'chat.createConversation',
-    { novelId },
-  );
-  const question = { conversationId: conversation.id, branchId: branch.id, text: 'Is it late?' };
-  await page.evaluate((request) => {
-    const { chat } = window as unknown as { chat: { sendMessage: (...args: object[]) => void } };
-    return new Promise((onComplete, onError) => {
-      chat.sendMessage(request, { onData() {}, onComplete, onError });
-    });
-  }, question);
+  await askChat(await openNovelId());
   await expect.poll(() => shown(scene), patience).toContain(`${corrected}.`);
 }
 
@@ -314,14 +318,21 @@ test('after the writer has gone from their text to a chat, undo first takes back
   onTestFinished(() => void Object.assign(models.setting, quickly));
   const scene = await open(paragraph('It was late.', 'a'));
   await typeBehind(scene, 'late.', ' One. Two.');
-  const writing = { name: 'update_scene', arguments: { id: scene, summary: 'Rain.' } };
-  models.setting.play = ({ tools, messages }) =>
-    tools.length && messages.at(-1)!.role !== 'tool' ? { calls: [writing] } : { text: 'Done.' };
+  const playTool = (name: string, args: object) => {
+    models.setting.play = ({ tools, messages }) =>
+      tools.length && messages.at(-1)!.role !== 'tool'
+        ? { calls: [{ name, arguments: args }] }
+        : { text: 'Done.' };
+  };
+  playTool('update_scene', { id: scene, summary: 'Rain.' });
   await page.locator('aside [role=tab][aria-label="Chat"]').click();
   await page.locator('aside:has([aria-label="Send chat message"]) [role=textbox]').click();
   await page.keyboard.type('What happens?');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=feed] ::-p-text(Done.)');
+  // A chat about another novel changes nothing here.
+  playTool('create_note', { name: 'Boats' });
+  await askChat((await call<{ id: string }>('novels.create', { title: 'The Sluice' })).id);
   const state = async () => {
     const { summary } = await call<Scene>('scenes.getOne', scene);
     return [(await shown(scene)).trim(), summary];

@@ -177,10 +177,10 @@ export class TextSteps {
     this.lastChange[direction] = Math.max(0, ...others.map(({ request = 0 }) => request));
     const step = this.newest(direction);
     if (!step) return others;
-    // The changes of a chat have no request.
-    return others.filter(({ request, createdAt }) =>
+    // The changes of a chat have no request. One about another novel has its own window, and changes nothing here.
+    return others.filter(({ request, createdAt, novelId }) =>
       request === undefined && !this.isOwnTurn(step)
-        ? Date.parse(createdAt) > step.time
+        ? Date.parse(createdAt) > step.time && location.hash.includes(novelId ?? '')
         : (request ?? 0) > step.request,
     );
   }
