@@ -20,7 +20,7 @@ import { idOf, isSentenceStart, isWord } from './token-diff';
  * 3. `repeat` makes the writer's changes there. This comes last, because only the new text tells where its sentences begin: one that
  *    the writer has added stands between two of them, never inside one, whatever has become of those around it.
  *
- * `from`, `to` and `at` count the words of the known text, and `place` those of the merged one.
+ * `from` and `to` count the words of the known text, and `place` those of the merged one.
  */
 
 /** The text from which both authors have continued, the writer's text, and the other author's. */

@@ -124,7 +124,7 @@ const MAX_CHARACTERS_AT_ONCE = 5000;
  * What some of its methods end:
  *
  *     endGeneration   the model; its words stay and wait
- *     stopAndSave     the same, and the last words of a text that the writer has accepted are accepted too
+ *     stopAndSave     the same, and the earlier versions if this one is whole; in an accepted text, its last words are accepted too
  *     remove          this version, whose words go; the one before it is there again
  *     discard         all versions, whose words go; the passage that they had replaced is there again
  *     keep            all versions; the words of this one are the writer's
