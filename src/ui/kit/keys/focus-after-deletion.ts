@@ -1,6 +1,6 @@
 import { ignoreSecondClick } from './clicks';
 import { isUsingMouse } from './input';
-import { isKeyAwaited } from './key-queue';
+import { isKeyAwaited, isReplaying } from './key-queue';
 import {
   focusFallback,
   forgetPlaces,
@@ -30,6 +30,8 @@ globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
   if (isLeft || !(target instanceof Element)) return;
   const card = target.closest<HTMLElement>('[role=dialog]');
   const follow = followField(target);
+  // A click that has waited behind typed letters closes their text itself.
+  const isDeletedByOthers = isWritingIn(target) && !isReplaying();
   // The page may be about to focus what comes next.
   queueMicrotask(() => {
     if (target.checkVisibility() || !isFocusLost() || follow() || isKeyAwaited()) return;
@@ -37,8 +39,8 @@ globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (successor) focusFallback(successor);
     else if (card?.isConnected) focusFallback(placeIn(card, target));
     else if (window.frameElement) leaveFloaters();
-    // Others have deleted the text. The rest of the writer's sentence belongs to no other one.
-    else if (isWritingIn(target)) forgetPlaces();
+    // The rest of the writer's sentence belongs to no other text.
+    else if (isDeletedByOthers) forgetPlaces();
     else focusFallback(lastPlace());
   });
 });

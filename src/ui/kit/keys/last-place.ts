@@ -47,8 +47,7 @@ function noteInput(event: Event) {
   isPassing = key === 'Tab';
   // In a text with several lines, Enter only begins the next line.
   const mayClose = key === 'Escape' || (key === 'Enter' && target instanceof HTMLInputElement);
-  // A key that has waited is older than the last press.
-  writtenIn = mayClose || ctrlKey || metaKey || !event.isTrusted ? null : target;
+  writtenIn = mayClose || ctrlKey || metaKey ? null : target;
   // A press of the mouse leaves the writer in their text.
   const place = key ? target : document.activeElement;
   if (!isPassing && (key || isText(place))) remember(place as HTMLElement);

@@ -5,17 +5,17 @@ import { focusText } from './text-caret';
 
 /** The summary of a scene, which becomes a field only when the writer enters it. The text of a scene keeps its caret itself. */
 const summary = '.scene-summary [role=textbox]';
-/** The last part that has disappeared under the writer and was not drawn elsewhere. */
-let followLost = () => false;
-
-/** Leads the writer back to the part that an undo has taken from under them, if a redo has restored it. */
-export const returnToRestored = () => followLost();
-
 /** The editor with the focus. It leaves its element before that leaves the page. */
 let editor: Editor | undefined;
+/** Follows the part that has disappeared under the writer, until they go elsewhere. */
+let followLost = () => false;
 globalThis.window?.addEventListener('focusin', ({ target }) => {
   ({ editor } = target as TiptapEditorHTMLElement);
+  followLost = () => false;
 });
+
+/** Leads the writer back to the part that an undo has taken from under them, after a redo has restored it. */
+export const returnToRestored = () => followLost();
 
 /**
  * An act, chapter or scene that moves to another list is drawn anew there. Call this when an element loses the focus. The

@@ -327,7 +327,7 @@ export class UndoRedo {
     selectDefaultName(document.activeElement);
     if (/\.(create|delete)$/.test(entry?.actionType ?? '')) {
       returnToPlace();
-      if (document.activeElement === document.body) returnToRestored();
+      returnToRestored();
     }
     if (entry && !entries.some((thing) => isInFocus(thing, null))) announce('tamberlyn:undoneOnPage');
     announce('tamberlyn:novelStructureChanged');
