@@ -477,6 +477,32 @@ test('after the undo of a move, letters for the summary on the moved card go int
   );
 });
 
+test('letters go into the title of a new chapter that was undone and redone, and into no other title', async () => {
+  const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
+  const titles = async () => {
+    const [act] = await call<Act[]>('acts.getOutline', novelId);
+    return [act!.title, ...act!.chapters!.map(({ title }) => title)];
+  };
+  const [act, first] = (await titles()) as [string, string];
+  await go(`/novels/${novelId}/storyboard`);
+  await page.locator('main button::-p-text(New Chapter)').click();
+  await page.keyboard.type('Fog');
+  for (const key of ['z', 'z', 'y', 'y'] as const) await pressWithControl(key);
+  await page.keyboard.type('gy');
+  await eventually(async () => expect(await titles()).toEqual([act, first, 'Foggy']));
+
+  await page.locator('.act-card .card-title').click();
+  await page.keyboard.type('Low water');
+  await eventually(async () => expect(await titles()).toEqual(['Low water', first, 'Foggy']));
+  await call('novels.update', novelId, { structureMode: 'chapters_scenes' });
+  await page.waitForSelector('.act-card', { hidden: true });
+  await page.keyboard.type(' again');
+  await page.locator('.chapter-card .card-title').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  await eventually(async () => expect(await titles()).toEqual(['Low water', `${first}!`, 'Foggy']));
+});
+
 test('Enter moves from the title of a card to the first one inside it', async () => {
   const { id: novelId } = await call<Novel>('novels.create', { title: 'Tide' });
   await go(`/novels/${novelId}/storyboard`);
