@@ -1,7 +1,8 @@
 import { Editor, Extension, Node } from '@tiptap/core';
 import { UndoRedo } from '@tiptap/extensions';
+import { undoDepth } from '@tiptap/pm/history';
 import { type Node as DocumentNode, Slice } from '@tiptap/pm/model';
-import { TextSelection, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { SpellcheckSettings } from '#shared/records/textcheck';
 import type { UndoDirection } from '#shared/records/undo';
@@ -64,17 +65,18 @@ const wordsOf = (doc: DocumentNode) => [
 ];
 
 /** Replaces only the words that differ, so that the caret stays beside the others. */
-function replaceWords(tr: Transaction, text: string): Transaction {
-  const { $head, empty } = tr.selection;
+function replaceWords(state: EditorState, text: string): Transaction {
+  const { tr, selection } = state;
   const next = tr.doc.type.schema.nodeFromJSON(toDocument(text));
   const [old, now] = [wordsOf(tr.doc), wordsOf(next)];
   for (const { from, to, newFrom, newTo } of changesBetween(old.map(String), now.map(String)).toReversed()) {
     const words = next.slice(now[newFrom]!.index + 1, now[newTo]!.index + 1);
     tr.replace(old[from]!.index + 1, old[to]!.index + 1, words);
   }
-  // New words right behind the caret stay behind it, because the writer may be in the middle of a word.
-  const { pos, deletedBefore } = tr.mapping.mapResult($head.pos, -1);
-  if (empty && $head.parentOffset && !deletedBefore) tr.setSelection(TextSelection.create(tr.doc, pos));
+  // New words right behind the caret stay behind it if the writer has typed, because they may be in the middle of a word.
+  const { pos, deletedBefore } = tr.mapping.mapResult(selection.head, -1);
+  if (undoDepth(state) && selection.empty && !deletedBefore)
+    tr.setSelection(TextSelection.create(tr.doc, pos));
   return tr;
 }
 
@@ -121,7 +123,7 @@ export function WritingCheckTextField(props: WritingCheckTextFieldProps) {
   }, [editor, disabled]);
   useLayoutEffect(() => {
     if (value === textOf(editor)) return;
-    const tr = replaceWords(editor.state.tr, value);
+    const tr = replaceWords(editor.state, value);
     // A text from outside is no step of the writer. After a new step, nothing could be redone.
     editor.view.dispatch(tr.setMeta('addToHistory', false).setMeta('preventUpdate', true));
     forgetHistory(editor);
