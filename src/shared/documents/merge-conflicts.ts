@@ -20,7 +20,8 @@ export function acceptEdits(known: Token[], own: Version, theirs: Version) {
     if (isEndedBefore(known, one, edit) || isSplitIn(known, one, edit)) return true;
     const isBeside = one.from <= edit.to && edit.from <= one.to;
     if (!isBeside || isOwnSentence(known, one) || isSentence(known, edit)) return false;
-    if (one.from >= edit.to || edit.from >= one.to) return areOneWord(one, edit) || areOneWord(edit, one);
+    if (one.from >= edit.to || edit.from >= one.to)
+      return areOneWord(known, one, edit) || areOneWord(known, edit, one);
     // The words of moved sentences are still there.
     const [from, to] = [Math.max(one.from, edit.from), Math.min(one.to, edit.to)];
     const words = Array.from({ length: Math.max(to - from, 1) }, (_, at) => from + at);
@@ -92,9 +93,10 @@ function withBlocksApart(edit: Edit): Edit | Edit[] {
 }
 
 /** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
-function areOneWord(first: Edit, next: Edit): boolean {
-  // The writer may be typing right before another sentence or paragraph. A break that is gone alone has joined two paragraphs.
-  const isParagraphNext = next.removed.length > 1 && next.removed[0]!.path;
+function areOneWord(known: Token[], first: Edit, next: Edit): boolean {
+  // The writer may be typing right before another sentence, or before a paragraph that is gone as a whole.
+  const isAtBlockEnd = !known[next.to] || known[next.to]!.path;
+  const isParagraphNext = next.removed[0]?.path && !next.written.length && isAtBlockEnd;
   const isSentenceNext = isParagraphNext || /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
   if (first.to !== next.from || isSentenceNext) return false;
   const end = first.written.findIndex(({ path }) => path);

@@ -650,6 +650,14 @@ test.each<[what: string, known: string, own: string, theirs: string, together: s
     false,
   ],
   [
+    'the word that the writer has typed where the other author has joined two paragraphs and changed a word',
+    '<p a>Ann opened the </p><p b>the door was heavy.</p>',
+    '<p a>Ann opened the gate</p><p b>the door was heavy.</p>',
+    '<p a>Ann opened the heavy door.</p>',
+    '<p a>Ann opened the gate</p><p b>the door was heavy.</p>',
+    false,
+  ],
+  [
     'speech that the other author has removed before the writer said whose it is',
     '<p a>It rained. “Is it far?</p>',
     '<p a>It rained. “Is it far?” she asked.</p>',

@@ -126,9 +126,13 @@ function changeLoreEntry(call: EditingCall, change: LoreEntryChange, confirm = f
     fields: set.length || clear.length ? changeDetails(call, id, set, clear) : undefined,
   };
   if (Object.values(patch).every((value) => value === undefined)) throw new Error('No updates provided.');
-  // A list or a detail that the model names to remove it is not emptied by mistake.
-  const replaced = { aliases: aliases?.set, tags: tags?.set, fields: set.length ? set : undefined };
-  refuseMixedEmptying(entry, { ...patch, ...replaced });
+  // The last alias, tag or detail may be removed by its name beside other changes.
+  refuseMixedEmptying(entry, {
+    ...patch,
+    aliases: patch.aliases?.length ? patch.aliases : aliases?.set,
+    tags: patch.tags?.length ? patch.tags : tags?.set,
+    fields: set.length ? set : undefined,
+  });
   call.loreEntries.update(id, patch, call.options);
   call.afterwards(call.loreEntries.whenMentionsUpdated);
 }

@@ -157,6 +157,7 @@ test('empty values for parameters that a model does not use remove nothing', asy
     { patch: { name: 'Anna', description: '' } },
     { patch: { name: 'Anna', type: null } },
     { patch: { name: 'Anna' }, aliases: { set: [] } },
+    { patch: { description: null }, tags: { add: ['river'] } },
   ])
     await expect(tools.call('update_lore_entry', { id, ...change })).rejects.toThrow('would also empty: ');
   expect(tools.stored()).toEqual(before);
