@@ -327,7 +327,7 @@ test.each(['note', 'lore entry'] as const)(
     await eventually(async () => {
       const restored = richTextToPlainText(await text.stored());
       expect(restored).toContain(`Ann: ${typedBefore}`);
-      // What was typed after the text had closed belongs to no other one.
+      // The letters typed after the text had closed belong to no other one.
       expect(`Ann: ${typed}`).toContain(restored);
     });
     expect(richTextToPlainText(await scene.stored())).toBe('');

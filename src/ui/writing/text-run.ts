@@ -121,7 +121,7 @@ const MAX_CHARACTERS_AT_ONCE = 5000;
  * words of the new one arrive, and returns if that one ends without words, or if the writer leaves before it is whole. Only a
  * version that is whole, or that the writer has stopped or accepted, replaces the earlier ones for good.
  *
- * What some of its methods end:
+ * The methods that end something:
  *
  *     endGeneration   the model; its words stay and wait
  *     stopAndSave     the same, and the earlier versions if this one is whole; in an accepted text, its last words are accepted too
