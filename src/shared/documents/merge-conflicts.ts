@@ -1,6 +1,6 @@
 import type { Token } from './text-tokens';
 import { type Edit, pairsIn, type Version } from './text-version';
-import { isSentenceStart, textIn } from './token-diff';
+import { isBlockEnd, isSentenceStart, textIn } from './token-diff';
 
 /**
  * The changes of the other author that can be merged with the writer's. Where both have changed the same words, the writer's stay. The
@@ -95,8 +95,7 @@ function withBlocksApart(edit: Edit): Edit | Edit[] {
 /** Whether two neighbouring edits make one word of two, or add a word to a sentence that was removed. */
 function areOneWord(known: Token[], first: Edit, next: Edit): boolean {
   // The writer may be typing right before another sentence, or before a paragraph that is gone as a whole.
-  const isAtBlockEnd = !known[next.to] || known[next.to]!.path;
-  const isParagraphNext = next.removed[0]?.path && !next.written.length && isAtBlockEnd;
+  const isParagraphNext = next.removed[0]?.path && !next.written.length && isBlockEnd(known, next.to);
   const isSentenceNext = isParagraphNext || /^\s*["'“„«»‘(]?\p{Lu}/u.test(textIn(next.removed));
   if (first.to !== next.from || isSentenceNext) return false;
   const end = first.written.findIndex(({ path }) => path);
@@ -108,7 +107,7 @@ function areOneWord(known: Token[], first: Edit, next: Edit): boolean {
 /** The beginnings of the known sentences that an edit affects. A whole new sentence affects none. */
 function sentencesOf(known: Token[], { from, to, written }: Edit): number[] {
   const starts: number[] = [];
-  const isBehindBlock = written[0]?.path && (!known[from] || known[from].path);
+  const isBehindBlock = written[0]?.path && isBlockEnd(known, from);
   const isBetween = isBehindBlock || isSentenceStart(known, from);
   if (from === to && isBetween && isSentenceStart(written, written.length)) return starts;
   for (let at = Math.max(from, to - 1); at >= 0 && !(starts.at(-1)! <= from); at -= 1)

@@ -4,7 +4,7 @@ import { acceptEdits, isOwnSentence, isSentence } from './merge-conflicts';
 import { replaceChangedParts } from './replace-changed-parts';
 import { buildDocument, type Token, tokenize } from './text-tokens';
 import { compareWithKnown, type Edit, type Version } from './text-version';
-import { idOf, isSentenceStart, isWord } from './token-diff';
+import { idOf, isBlockEnd, isSentenceStart, isWord } from './token-diff';
 
 /*
  * A three-way merge of texts, as lists of words. Both authors started from the known text. The merged text is that of the other
@@ -330,7 +330,6 @@ class Merge {
 
 const isBlock = (token?: Token) => Boolean(token?.path);
 const isSpace = (token?: Token) => Boolean(token && !token.path && !isWord(token));
-const isBlockEnd = (known: Token[], at: number) => at === known.length || isBlock(known[at]);
 
 function withoutId(block: Token): Token {
   const [path, { type, attrs }] = [block.path!.slice(0, -1), block.path!.at(-1)!];

@@ -175,6 +175,9 @@ export function isSentenceStart(tokens: Token[], at: number): boolean {
   return isBehindEnd && !isQuoteOpen && !(isWord(last) && next && isWord(next));
 }
 
+/** Whether a position is at the end of a block: before the next one, or at the end of the text. */
+export const isBlockEnd = (tokens: Token[], at: number) => at === tokens.length || Boolean(tokens[at]?.path);
+
 /** Like `isSentenceStart`, but also before a block, and if the writer may be typing another sentence right before this one. */
 export const mayBeginSentence = (tokens: Token[], at = tokens.length) =>
   !tokens[at] ||
