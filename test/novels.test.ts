@@ -85,6 +85,8 @@ test.each([
   'a new novel in the mode %s opens in the manuscript, and its storyboard shows the right levels',
   async (mode, card, levels) => {
     await go('/novels/create');
+    // The form resets its fields once after it has appeared, and then chooses a language.
+    await see('English (United States)');
     await page.locator('#title').fill(`The Weir, ${mode}`);
     await page.locator(`[data-structure-mode=${mode}]`).click();
     await click('Create Novel');
@@ -251,6 +253,7 @@ describe('a novel with two chapters', () => {
       await page.keyboard.press('Enter');
       letGo();
       await eventually(async () => expect(await stored()).toEqual(['one two', 'three four']));
+      await page.waitForSelector('[role=menu]', { hidden: true });
       await go(`/novels/${id}/storyboard`);
       await isEverywhere(['one two', 'three four']);
     },
@@ -653,7 +656,7 @@ test('a new language can be chosen for a new novel', async () => {
   await page.locator('[role=option]::-p-text(Old Norse)').click();
   await page.locator('#title').fill('Saga');
   await click('Create Novel');
-  await page.waitForSelector('.scene-text .ProseMirror');
+  await page.waitForSelector('.scene-text .ProseMirror:focus');
   const novels = await call<Novel[]>('novels.getList', { filter: { q: 'Saga' } });
   const languages = await call<{ id: string; name: string }[]>('languages.getList');
   expect(languages.find(({ name }) => name === 'Old Norse')?.id).toBe(novels[0]!.language);

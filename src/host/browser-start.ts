@@ -46,7 +46,8 @@ export async function startBrowser(options: StartOptions): Promise<StartedBrowse
     // The browser would otherwise reach the servers on this machine without the proxy.
     '--proxy-bypass-list=<-loopback>',
     ...windowArguments(profileFolder, firstWindow, FIRST_ADDRESS),
-    ...(visible ? [] : ['--headless=new']),
+    // An invisible window would have scrollbars that take room, unlike a visible one.
+    ...(visible ? [] : ['--headless=new', '--hide-scrollbars']),
     ...(scale ? [`--force-device-scale-factor=${scale}`] : []),
     // The sandbox does not work for the superuser. `--test-type` hides the warning about that.
     ...(isSuperuser() ? ['--no-sandbox', '--test-type'] : []),

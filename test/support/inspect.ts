@@ -1,8 +1,21 @@
-import { type Browser, type ConnectionTransport, connect } from 'puppeteer-core';
+import { type Browser, type ConnectionTransport, connect, Page } from 'puppeteer-core';
 import type { Desktop } from '#host';
 
 /** The first command id of the testing library. The program itself uses lower ids on the same connection. */
 const GUEST_IDS = 1_000_000_000;
+
+const { locator } = Page.prototype;
+/**
+ * A locator takes an element for one at rest if two frames show it at the same place. But so do the first two frames of a
+ * transition, so all transitions end before it acts.
+ */
+Page.prototype.locator = function (this: Page, ...target: Parameters<typeof locator>) {
+  return locator.apply(this, target).filter(() => {
+    for (const animation of document.getAnimations())
+      if (animation instanceof CSSTransition) animation.finish();
+    return true;
+  });
+} as typeof locator;
 
 /** Connects the testing library to the program's browser, over the program's own connection. */
 export async function inspect({ connection }: Desktop): Promise<Browser> {

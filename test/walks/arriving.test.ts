@@ -57,7 +57,7 @@ test.each(seeds)(
       await go(path);
     };
     const openTab = async (name: string) => {
-      await go('manuscript/all');
+      await reopen();
       await program.page.waitForSelector(fields.scene);
       await click(`aside [role=tab][aria-label="${name}"]`);
     };

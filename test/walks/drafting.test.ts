@@ -174,10 +174,17 @@ test.each(days)(
         sendToWindow(program.program.windows.main, floaterOverlay.onDialogueRequest, { sourceId });
       },
       async 'a rewriting'() {
-        // Selects the text from a random word to the end of its line.
-        await putCaretBehind(pick((await shown()).flatMap((line) => wordsIn([line]).slice(0, -1))));
-        await goToEndOfLine('extend');
-        await program.page.locator('[aria-label="Rewrite selected text"]:enabled').click();
+        const firstWord = pick((await shown()).flatMap((line) => wordsIn([line]).slice(0, -1)));
+        const selectToEndOfLine = async () => {
+          await putCaretBehind(firstWord);
+          await goToEndOfLine('extend');
+        };
+        await selectToEndOfLine();
+        const button = program.page.locator('[aria-label="Rewrite selected text"]:enabled');
+        await button.wait();
+        // Right after the start, the toolbar got its place before it had this button, which may be outside the window.
+        await selectToEndOfLine();
+        await button.click();
         await program.page.locator('[role=menuitem]::-p-text(Make longer)').click();
       },
     };
@@ -258,7 +265,8 @@ test.each(days)(
       const isAsItWas = async () => expect(await shown(), steps.slice(-8).join()).toEqual(atLast);
 
       if (below(3) === 0) {
-        const decision = pick(['Discard', 'Apply', 'Apply and undo']);
+        // An undo would first take back what the writer has typed inside the text.
+        const decision = pick(['Discard', 'Apply', inside.length ? 'Apply' : 'Apply and undo']);
         steps.push(decision);
         if (!isWhole) await decide('Stop');
         await decide(decision.split(' ')[0]!);

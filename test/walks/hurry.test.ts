@@ -65,9 +65,7 @@ test.each(seeds)(
       }
       return page.$$(selector);
     };
-    /** Clicks by script. A mouse could miss the button while the page scrolls. */
-    const press = async (button: string) =>
-      (await page.waitForSelector(button))!.evaluate((found) => (found as HTMLElement).click());
+    const press = (button: string) => page.locator(button).click();
     const enterText = async () => (await page.waitForSelector('.scene-text .ProseMirror'))!.focus();
     const add = (button: string) => async () => {
       await press(button);
