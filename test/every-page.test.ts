@@ -87,7 +87,7 @@ test('the details of the active note and of the focused entry in the history are
   await startAt('/novels/:novelId/manuscript/:view', looks[1]!);
   await page.locator('aside [role=tab][aria-label="Нотатник"]').click();
   await page.locator('aside [data-stop]::-p-text(Oars)').click();
-  await page.waitForSelector('aside [data-stop][aria-current]');
+  await page.waitForSelector('[role=dialog] input:focus');
   await page.focus('[aria-label="Відкрити історію скасування"]');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=menuitem]:focus');

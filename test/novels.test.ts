@@ -90,7 +90,7 @@ test.each([
     await page.locator('#title').fill(`The Weir, ${mode}`);
     await page.locator(`[data-structure-mode=${mode}]`).click();
     await click('Create Novel');
-    await page.waitForSelector('.scene-text .ProseMirror');
+    await page.waitForSelector('.scene-text .ProseMirror:focus');
     const id = await page.evaluate(() => location.hash.split('/')[2]!);
     expect(await call('novels.getOne', id)).toMatchObject({
       title: `The Weir, ${mode}`,

@@ -140,7 +140,7 @@ test('a card that loads late gets the letters typed for it, but not the focus fr
   await page.waitForSelector(field('Lore entry name'));
   await page.keyboard.type('ra');
   expect(await search.evaluate((input) => (input as HTMLInputElement).value)).toBe('Mara');
-  expect(await fieldValue('Lore entry name')).toBe('Mara of the weir');
+  await eventually(async () => expect(await fieldValue('Lore entry name')).toBe('Mara of the weir'));
 
   await page.locator('.outline-panel .outline-title').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
@@ -454,11 +454,12 @@ test('an entry that is opened by keyboard from the search replaces the open note
 test('after the last entry was deleted, the one before it has the focus, not its pin', async () => {
   for (const name of ['Mara', 'Tom']) await call('loreEntries.create', { novelId, name });
   await openNovel();
-  for (const label of ['View details for Tom', 'Lore entry options']) {
-    await page.waitForSelector(`[aria-label="${label}"]`);
-    await page.focus(`[aria-label="${label}"]`);
-    await page.keyboard.press('Enter');
-  }
+  await page.waitForSelector('[aria-label="View details for Tom"]');
+  await page.focus('[aria-label="View details for Tom"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${field('Lore entry name')}:focus`);
+  await page.focus(field('Lore entry options'));
+  await page.keyboard.press('Enter');
   await choose('Delete Entry');
   await page.locator('[role=dialog] button::-p-text(Delete Entry)').click();
   await eventually(async () => expect(await focusedLabel()).toBe('View details for Mara'));
