@@ -454,12 +454,14 @@ test('an entry that is opened by keyboard from the search replaces the open note
 test('after the last entry was deleted, the one before it has the focus, not its pin', async () => {
   for (const name of ['Mara', 'Tom']) await call('loreEntries.create', { novelId, name });
   await openNovel();
-  await page.waitForSelector('[aria-label="View details for Tom"]');
-  await page.focus('[aria-label="View details for Tom"]');
-  await page.keyboard.press('Enter');
+  const press = async (label: string) => {
+    await page.waitForSelector(`[aria-label="${label}"]`);
+    await page.focus(`[aria-label="${label}"]`);
+    await page.keyboard.press('Enter');
+  };
+  await press('View details for Tom');
   await page.waitForSelector(`${field('Lore entry name')}:focus`);
-  await page.focus(field('Lore entry options'));
-  await page.keyboard.press('Enter');
+  await press('Lore entry options');
   await choose('Delete Entry');
   await page.locator('[role=dialog] button::-p-text(Delete Entry)').click();
   await eventually(async () => expect(await focusedLabel()).toBe('View details for Mara'));
