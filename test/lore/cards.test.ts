@@ -1,8 +1,9 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { loreEntries, notes } from '#shared/channels/lore';
 import type { LoreEntry, LoreField } from '#shared/records/lore';
 import { enterTextAfter } from '../support/controls';
-import { delayRequest } from '../support/delayed-requests';
+import { delayAnswer, delayRequest } from '../support/delayed-requests';
 import { paragraph } from '../support/small-novel';
 import { deferred, eventually, holdsText } from '../support/waiting';
 import {
@@ -566,6 +567,24 @@ test('a writer who is in no text goes on in the entry that they restore in the h
   await page.keyboard.type('She rows home.');
   await holdsText(page, '[data-lore-entry] .ProseMirror', 'She rows home.');
   await page.waitForSelector('[data-saving-status=saved]');
+});
+
+test('a note that the writer restores, and leaves before its card has loaded, keeps no later keys', async () => {
+  const { id } = await call<{ id: string }>('notes.create', { novelId, name: 'Mara' });
+  await call('notes.delete', id);
+  await openNovel('Note Book');
+  const [read, answer] = deferred();
+  delayAnswer(program, notes.getOne.channel, () => read);
+  await page.locator('[aria-label="Open undo history"]').click();
+  await page.locator('[role=menuitem]::-p-text(Mara)').click();
+  await page.waitForSelector('[role=dialog]');
+  await page.locator('[aria-label="Back to Novels"]').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  // The program looks for the card for three seconds.
+  await wait(3200);
+  await page.keyboard.press('Tab');
+  expect(await page.$('button:focus')).not.toBeNull();
+  answer();
 });
 
 test('a card that a step in the history of another novel has opened stays closed after a reload', async () => {

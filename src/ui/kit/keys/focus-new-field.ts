@@ -11,11 +11,12 @@ import { edgeOfText, focusText } from './text-caret';
  * key queue. The manuscript decides itself where its caret goes, so `returnToWriting` only makes the keys wait for it.
  */
 
-export function focusField(selector: string) {
+/** Focuses a field. Pass the wait if keys are held for the field already. */
+export function focusField(selector: string, fieldWait?: Wait) {
   ignoreSecondClick();
   const field = document.querySelector<HTMLElement>(selector);
   // The code of that part of the page may still be loading.
-  if (!field) return focusFieldWhenReady(selector);
+  if (!field) return focusFieldWhenReady(selector, fieldWait);
   enterField(field, { isNew: true });
   field.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }

@@ -73,7 +73,7 @@ export function usePickEntry() {
       await openCard(entry).catch(console.error);
       if (!isReturning) await step(entry.id);
       // The writer may have been in no text. The next words must not press the button of the menu.
-      if (!isWriting()) focusField(textOf(id));
+      if (!isWriting()) await focusField(textOf(id), keys);
       return keys.end();
     }
     if (entityType === 'prompt') navigate('/prompts', { state: { focusPromptId: id } });
